@@ -162,6 +162,26 @@ it('lists the changed files beside the Changes tab, until a folder is shown', as
   expect(useWorkPanelExplorerStore.getState().selectedFileKind[test.id]).toBe('dir');
 });
 
+it('keeps the active tab in view when its page gets a title, unless the user has scrolled to other tabs', () => {
+  openUrlInWorkPanel(store.getState(), test.id, 'https://example.com/');
+  show();
+  const tab = screen.getByRole('tab').parentElement!;
+  let left = 200;
+  const layout = vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
+    return this === tab ? new DOMRect(left, 0, 160, 28) : new DOMRect(0, 0, 300, 28);
+  });
+  const scrolled = vi.spyOn(Element.prototype, 'scrollIntoView').mockReturnValue();
+  const setTitle = (title: string) =>
+    act(() => store.getState().setBrowserTitle(test.id, store.getState().getTabs(test.id).activeTabId, title));
+  setTitle('The shop');
+  expect(scrolled.mock.contexts).toEqual([tab]);
+  left = 400;
+  setTitle('The shop (1)');
+  expect(scrolled.mock.contexts).toEqual([tab]);
+  scrolled.mockRestore();
+  layout.mockRestore();
+});
+
 it('scrolls the tree to the selected file, but not again when a new file appears above it', async () => {
   store.getState().openFileTab(test.id, 'B.md', 'pinned');
   show();

@@ -206,6 +206,15 @@ it('sends two permission requests at the same time, and runs only the allowed co
   expect(client.text()).toBe('Allowed: 1 of 2.');
 });
 
+it('stops asking about a tool that the user has always allowed, even in a subagent', async () => {
+  const client = new Client();
+  const sessionId = await client.open();
+  client.answers['session/request_permission'] = () => ({ outcome: { outcome: 'selected', optionId: 'always' } });
+  const inSubagent = '/script [{"subagent":"Look","steps":["permission"]}]';
+  for (const prompt of [inSubagent, 'permission', inSubagent]) await client.prompt(sessionId, prompt);
+  expect(client.messages.filter(({ method }) => method === 'session/request_permission')).toHaveLength(1);
+});
+
 it('accepts steers, and stops when it is cancelled', async () => {
   const client = new Client();
   const sessionId = await client.open();

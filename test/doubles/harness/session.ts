@@ -67,8 +67,8 @@ export class Session {
   /** Steers that the running turn hasn't picked up yet. */
   steers: string[] = [];
   compaction: { settle: (status: 'completed' | 'cancelled' | 'failed') => void } | undefined;
-  /** Tools that the user has always allowed. */
-  readonly allowed = new Set<string>();
+  /** Tools that the user has always allowed. Subagents share this list. */
+  allowed = new Set<string>();
   memory: boolean | null = null;
   #thinking = new Map<string, string>(
     MODELS.flatMap(({ id, thinking }) => {

@@ -222,7 +222,7 @@ export class Turn {
 
   async #allowed({ name, ask }: ToolUse, toolCall: Params): Promise<boolean> {
     const asks =
-      ask === 'always' || (ask && !['auto', 'yolo'].includes(this.session.mode) && !this.session.allowed.has(name));
+      ask && !this.session.allowed.has(name) && (ask === 'always' || !['auto', 'yolo'].includes(this.session.mode));
     if (!asks) return true;
     const { outcome } = await this.request('session/request_permission', {
       toolCall,

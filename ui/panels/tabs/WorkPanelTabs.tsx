@@ -37,6 +37,13 @@ async function closeTerminal(tabKey: string, { id, kind }: WorkTabInstance): Pro
   }
 }
 
+/** Whether the start of the tab is in view. If not, the user has scrolled to other tabs. */
+function showsStart(strip: Element, tab: Element): boolean {
+  const { left, right } = strip.getBoundingClientRect();
+  const start = tab.getBoundingClientRect().left;
+  return left <= start && start < right;
+}
+
 interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen' | 'onBrowse'> {
   tabs: WorkPanelSessionTabs;
   /** Called when the user has opened or selected the tab. */
@@ -82,17 +89,20 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
     chosen.current = undefined;
   };
 
+  const labels = instances.map(workTabLabel).join();
   const last = useRef<{ count: number; activeTabId: string }>(null);
   useLayoutEffect(() => {
-    const strip = stripRef.current;
+    const strip = stripRef.current!;
+    const tab = strip.querySelector('[data-active]');
     const before = last.current;
     last.current = { count: instances.length, activeTabId };
     if (before && instances.length === 0) keepFocus();
     const behavior = before && !prefersReducedMotion() ? 'smooth' : 'instant';
-    if (before && instances.length > before.count) strip?.scrollTo({ left: strip.scrollWidth, behavior });
-    else if (activeTabId !== before?.activeTabId)
-      strip?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', behavior });
-  }, [instances.length, activeTabId]);
+    if (before && instances.length > before.count) strip.scrollTo({ left: strip.scrollWidth, behavior });
+    // When a page gets a longer title, the end of the active tab can slip out of view.
+    else if (tab && (activeTabId !== before?.activeTabId || showsStart(strip, tab)))
+      tab.scrollIntoView({ block: 'nearest', behavior });
+  }, [instances.length, activeTabId, labels]);
 
   return (
     <div className="flex min-w-0 flex-1 items-center gap-1">

@@ -11,6 +11,7 @@ export async function runChild(parent: Turn, title: string, scene: (child: Turn)
   const { agent, session } = parent;
   const child = new Session(randomUUID(), session.cwd, session.setup);
   child.mode = session.mode;
+  child.allowed = session.allowed;
   child.log.custom(VEXEL_SUBAGENT_SESSION_EVENT, { parentSessionId: session.id });
   const turn = new Turn(agent, child, []);
   parent.signal.addEventListener('abort', () => turn.cancel(), { once: true });
