@@ -14,6 +14,8 @@ export interface ViewUnderTest extends ShellUnderTest {
   view: View;
   /** The window's own page, which contains the field `#own`. */
   page: Page;
+  /** Whether the window hides the view. It learns a moment later that it has to. */
+  isHidden(): Promise<boolean>;
   /** Loads the site again. */
   load(): Promise<void>;
   /** Evaluates an expression in the view's page. */
@@ -55,6 +57,7 @@ export async function startView(site: string, env: Record<string, string> = {}):
     ...test,
     view,
     page,
+    isHidden: () => page.evaluate(`document.querySelector('[data-view]').hidden`),
     inside,
     at,
     click: async (selector, button) => page.mouse.click(...(await at(selector)), { button }),

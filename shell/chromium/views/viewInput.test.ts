@@ -30,7 +30,7 @@ const SITE = `<!doctype html><title>Site</title>
   </script>`;
 
 let test: ViewUnderTest;
-let { page, view, inside, at, click } = {} as ViewUnderTest;
+let { page, view, isHidden, inside, at, click } = {} as ViewUnderTest;
 const own = () => page.locator('#own').inputValue();
 /** What the window shows at this point. */
 const pixelsAt = async (x: number, y: number) =>
@@ -38,7 +38,7 @@ const pixelsAt = async (x: number, y: number) =>
 
 beforeAll(async () => {
   test = await startView(SITE);
-  ({ page, view, inside, at, click } = test);
+  ({ page, view, isHidden, inside, at, click } = test);
   await page.evaluate(`globalThis.seen = [];
     for (const type of ['keydown', 'keyup', 'input', 'paste']) addEventListener(type, () => seen.push(type), true)`);
 });
@@ -90,7 +90,7 @@ it('receives the focus when it is shown, unless the user has moved it elsewhere'
   view.focus();
   await page.locator('#own').focus();
   view.show();
-  await expect.poll(() => page.evaluate(`document.querySelector('[data-view]').hidden`)).toBe(false);
+  await expect.poll(isHidden).toBe(false);
   await page.keyboard.type('Grace');
   expect(await own()).toBe('Grace');
 });
@@ -237,9 +237,11 @@ it('shows the last of many changes, even if the window was too busy to show all 
 
 it('is shown above elements that the page has added while it was hidden', async () => {
   view.hide();
+  await expect.poll(isHidden).toBe(true);
   await page.evaluate(`document.querySelector('main').insertAdjacentHTML('beforeend',
     '<div id="screen" style="position: fixed; inset: 0"></div>')`);
   view.show();
+  await expect.poll(isHidden).toBe(false);
   await click('#person');
   await page.keyboard.type('seen');
   await expect.poll(() => inside('person.value')).toBe('seen');

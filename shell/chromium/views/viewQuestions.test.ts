@@ -21,7 +21,7 @@ const SITE = `<!doctype html><title>Site</title>
 const dir = mkdtempSync(join(tmpdir(), 'view-questions-'));
 const answers = join(dir, 'answers.json');
 let test: ViewUnderTest;
-let { page, view, inside, click } = {} as ViewUnderTest;
+let { page, view, isHidden, inside, click } = {} as ViewUnderTest;
 
 /**
  * Returns the number of elements that the window shows over the view: a dialog, or the copy of a field with its pop-up.
@@ -33,7 +33,7 @@ const press = async (...keys: string[]) => {
 
 beforeAll(async () => {
   test = await startView(SITE, { VEXEL_TEST_DIALOGS: answers });
-  ({ page, view, inside, click } = test);
+  ({ page, view, isHidden, inside, click } = test);
 });
 afterAll(async () => {
   await test.end();
@@ -80,9 +80,10 @@ it('shows the questions of the page over the view only', async () => {
   await expect.poll(shown).toBe(1);
   await page.keyboard.type('Grace');
   view.hide();
+  await expect.poll(isHidden).toBe(true);
   await page.locator('#own').fill('outside');
   view.show();
-  await expect.poll(() => page.evaluate(`document.querySelector('[data-view]').hidden`)).toBe(false);
+  await expect.poll(isHidden).toBe(false);
   // A dialog that appears while the user is typing elsewhere doesn't receive the focus.
   await page.mouse.click(PLACE.x + PLACE.width / 2, PLACE.y + PLACE.height / 2);
   await press('Enter');
