@@ -194,9 +194,10 @@ it('sends files that were picked, pasted and dropped, and refuses one that is to
   };
   await drop(file('folder/plan.md', '# Plan'));
   await attached('plan.md');
+  await page.keyboard.type('please');
   await drop(file('poster.png', Buffer.concat([picture, Buffer.alloc(25 * 1024 * 1024)])));
   await page.getByText('Image is too large').waitFor();
-  expect(await promptField(page).textContent()).toBe('Look at thesenotes.txt Image #1 plan.md');
+  expect(await promptField(page).textContent()).toBe('Look at thesenotes.txt Image #1 plan.mdplease');
 
   await promptField(page).press('Enter');
   await messages(page).getByRole('button', { name: 'Image #1: red.png' }).waitFor();

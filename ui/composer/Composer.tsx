@@ -269,7 +269,10 @@ export function Composer(props: ComposerProps) {
           const files = [...event.dataTransfer.files];
           if (files.length === 0) return;
           event.preventDefault();
-          if (!disabled) attach(files);
+          if (disabled) return;
+          attach(files);
+          // The user continues to type. If this came first, `attach` would use the caret of a text that they had left.
+          editor.current?.focus();
         }}
       >
         {header && (

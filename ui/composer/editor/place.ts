@@ -20,21 +20,28 @@ import {
 
 /** A position in the text that moves with the words around it. */
 export class Place {
+  /** The user has deleted the end of the word before this place, and may be about to write it again. */
+  isInWord = false;
+
   constructor(
     private text: string,
     public offset: number,
   ) {}
 
   /**
-   * Call this after every change of the text. What the user types exactly at this place comes after it. Anything else
-   * that is inserted there comes before it.
+   * Call this after every change of the text. What the user types exactly at this place comes after it, unless it
+   * completes a word. Anything else that is inserted there comes before it.
    */
   follow(text: string, isTyped = false): void {
     const before = this.text.slice(0, this.offset);
     const after = this.text.slice(this.offset);
     this.text = text;
-    if (isTyped && text.startsWith(before)) return;
-    if (text.endsWith(after)) this.offset = text.length - after.length;
+    if (isTyped && !this.isInWord && text.startsWith(before)) return;
+    if (text.endsWith(after)) {
+      this.offset = text.length - after.length;
+      const left = text.slice(0, this.offset);
+      this.isInWord = /\S$/.test(left) && (this.isInWord || (isTyped && before.startsWith(left)));
+    }
     // The words on both sides have changed, so the place is gone.
     else if (!text.startsWith(before)) this.offset = text.length;
   }
@@ -102,7 +109,7 @@ export function $insertAtPlace(chip: LexicalNode, place: Place): void {
   $addUpdateTag(ATTACHED_TAG);
   const text = $getRoot().getTextContent();
   place.follow(text);
-  const isAtCaret = $getSelectionStart() === place.offset;
+  const isAtCaret = !place.isInWord && $getSelectionStart() === place.offset;
   // The agent recognises a command only at the start of the prompt.
   place.offset = Math.max(place.offset, COMMAND_TOKEN_REGEX.exec(text)?.[0].length ?? 0);
   // At the end, the chip comes after the file islands, which have no text.

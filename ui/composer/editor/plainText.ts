@@ -9,6 +9,7 @@ import {
   COMMAND_PRIORITY_LOW,
   COMMAND_PRIORITY_NORMAL,
   CONTROLLED_TEXT_INSERTION_COMMAND,
+  DROP_COMMAND,
   FORMAT_TEXT_COMMAND,
   INSERT_LINE_BREAK_COMMAND,
   INSERT_PARAGRAPH_COMMAND,
@@ -95,6 +96,8 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
       },
       DROPDOWN_PRIORITY,
     ),
+    // The host handles dropped files. By default, they would move the caret to the pointer, perhaps into a word.
+    editor.registerCommand(DROP_COMMAND, ({ dataTransfer }) => Boolean(dataTransfer?.files.length), SEND_PRIORITY),
     // Dropped text, and corrections by the spelling checker.
     editor.registerCommand(
       CONTROLLED_TEXT_INSERTION_COMMAND,

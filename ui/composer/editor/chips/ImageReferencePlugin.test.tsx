@@ -96,6 +96,7 @@ it('refers to images where the user has attached them, whatever is written befor
 it.each([
   ['Look ', 5, 4, 4, `Lookno ${tag(1)} `],
   ['See this', 8, 4, 8, `See ${tag(1)} no`],
+  ['See thsi', 8, 6, 8, `See thno ${tag(1)} `],
   ['/review it', 0, 8, 10, `/review ${tag(1)} no`],
 ])('keeps words and commands whole if an image arrives meanwhile: "%s"', async (text, place, start, end, result) => {
   let finishReading = () => {};
@@ -113,7 +114,7 @@ it('refers to an image at the end of the text if the focus is elsewhere, even af
   const draft = await compose('look');
   await draft.drop('notes.txt', 'a.png');
   expect([draft.value(), draft.chips()]).toEqual([`look ${tag(1)} `, ['notes.txt', 'a.png']]);
-  expect(document.activeElement).toBe(document.body);
+  expect(document.activeElement).toBe(screen.getByRole('textbox'));
 });
 
 it('keeps the number of a typed reference, and turns a token into a chip once its image exists', async () => {
