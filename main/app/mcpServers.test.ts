@@ -167,6 +167,19 @@ it.each<[string, string, (main: Main) => Promise<unknown>]>([
   expect(await main.ask('getAcpReadiness')).toBe(false);
 });
 
+it('asks the next agent for the commands in the folder on screen', async () => {
+  const { ask, next } = await start();
+  const folderPath = path.join(dir(), 'project');
+  fs.mkdirSync(folderPath);
+  const { id: projectId } = await ask('createProject', { name: 'Project', folderPath });
+  const offered = () => next('cwdAvailableCommands', ({ cwd }) => cwd === folderPath);
+  await ask('prewarmCommandDiscovery', { scope: 'code', projectId });
+  await offered();
+  await ask('reloadHarnessForMcpChanges', { force: true });
+  await ask('getCapabilities');
+  await offered();
+});
+
 it('does not wait for a server that never answers if the user requests the restart', async () => {
   const gate = gateIn(dir());
   const main = await start({ methods: { [PROBE]: { never: true }, 'session/prompt': { gate: gate.file } } });

@@ -3,10 +3,12 @@ import type { Handlers } from './registerHandler';
 import type { IpcServices } from './services';
 
 export function capabilityHandlers(services: IpcServices): Handlers {
-  const { acpHandler, emit, capabilityReader, getDefaultCwd } = services;
+  const { acpHandler, emit, capabilityReader, getDefaultCwd, prewarmCommandDiscovery } = services;
   return {
     // The result is sent as an event, because it must reach every part of the page that shows models.
     getCapabilities: async () => {
+      // The page also asks after each restart of the agent, which has then forgotten the folder on screen.
+      void prewarmCommandDiscovery();
       const { models, permissionModes } = await capabilityReader.read(getDefaultCwd());
       emit({ type: 'globalCapabilities', models, permissionModes });
     },

@@ -33,13 +33,18 @@ export interface CommandDiscoveryDeps extends DiscoveryCwdDeps {
   acpHandler: Pick<AcpHandler, 'ensureDiscoverySession'>;
 }
 
-/** The returned function resolves to the folder without waiting for the agent's answer, and never fails. */
+/**
+ * The returned function resolves to the folder without waiting for the agent's answer, and never fails. Without a
+ * context, it asks about the latest one again.
+ */
 export function makeCommandDiscoveryPrewarm({ acpHandler, ...deps }: CommandDiscoveryDeps) {
   const resolveDiscoveryCwd = makeResolveDiscoveryCwd(deps);
-  return async (context: SessionContext): Promise<string | null> => {
+  let latest: SessionContext | undefined;
+  return async (context = latest): Promise<string | null> => {
+    latest = context;
     let cwd: string | null;
     try {
-      cwd = await resolveDiscoveryCwd(context);
+      cwd = context ? await resolveDiscoveryCwd(context) : null;
     } catch (error) {
       log.warn('command discovery cwd prediction failed', error);
       return null;
