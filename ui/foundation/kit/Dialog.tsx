@@ -4,7 +4,7 @@ import { Dialog as Primitive } from 'radix-ui';
 import { useRef, type ComponentProps } from 'react';
 import { cn } from './cn';
 import { BrowserOverlayGuard } from './overlayGuard';
-import { focusConversation, useReturnFocus } from './returnFocus';
+import { focusConversation, openDialogs, useReturnFocus } from './returnFocus';
 import { announce } from './StatusRegion';
 
 export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
@@ -42,10 +42,6 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
 /** Toasts are shown above a dialog, so pressing one doesn't count as a press outside. */
 const isOnToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null;
-
-const openDialogs = () => [
-  ...document.querySelectorAll<HTMLElement>('[data-slot="dialog-content"][data-state="open"]'),
-];
 
 /** If nothing has the focus after a dialog has closed, focuses the dialog beneath or, without one, the conversation. */
 function restoreLostFocus(): void {

@@ -59,3 +59,18 @@ it('moves through field and rows with the arrow keys, and searches for text type
   expect(onValueChange).toHaveBeenCalledExactlyOnceWith('id-1');
   expect(rows()).toEqual([]);
 });
+
+it('searches for text that is typed after the pointer has left the rows, even if the user was writing before', () => {
+  render(<textarea aria-label="Prompt" />);
+  const prompt = screen.getByRole('textbox');
+  prompt.focus();
+  fireEvent.pointerDown(document.body);
+  prompt.blur();
+  open(3);
+  const [row] = screen.getAllByRole('menuitem');
+  fireEvent.pointerMove(row!, { pointerType: 'mouse' });
+  fireEvent.pointerLeave(row!, { pointerType: 'mouse' });
+  expect(document.activeElement).toBe(screen.getByRole('group'));
+  press('r');
+  expect(document.activeElement).toBe(screen.getByLabelText('Search options'));
+});

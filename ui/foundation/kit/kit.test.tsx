@@ -5,6 +5,7 @@ import { Dialog, DialogContent, DialogTitle } from './Dialog';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
 import { decOverlay, getSnapshot, subscribe, trackOverlay } from './overlayGuard';
 import { ResizableSplit } from './ResizableSplit';
+import { RichSelect } from './RichSelect';
 import { SelectMenu } from './SelectMenu';
 import { SettingsChipGroup } from './SettingsChipGroup';
 import { Tooltip } from './Tooltip';
@@ -165,6 +166,29 @@ it.each([
   if (movesOn) screen.getByText('Elsewhere').focus();
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect(document.activeElement?.textContent).toBe(expected);
+});
+
+it('never continues a text behind a dialog, not even from a list that the dialog has opened', () => {
+  const view = (open: boolean) => (
+    <>
+      <textarea defaultValue="Text" />
+      <Dialog open={open}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Title</DialogTitle>
+          <RichSelect mode="single" options={[{ id: 'a', label: 'One' }]} value="a" onValueChange={() => {}} />
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+  const { rerender } = render(view(false));
+  screen.getByText('Text').focus();
+  fireEvent.pointerDown(document.body);
+  rerender(view(true));
+  fireEvent.click(screen.getByRole('button'));
+  const option = screen.getByRole('option');
+  expect(document.activeElement).toBe(option);
+  fireEvent.keyDown(option, { key: 'x' });
+  expect(document.activeElement).toBe(option);
 });
 
 it('moves the focus to the new composer if another one was replaced while the dialog was open', async () => {

@@ -62,14 +62,19 @@ export function focusGroup(group: HTMLElement): void {
   group.focus();
 }
 
-const openDialogAround = (element: Element) => element.closest('[data-slot="dialog-content"][data-state="open"]');
+const OPEN_DIALOG = '[data-slot="dialog-content"][data-state="open"]';
+const openDialogAround = (element: Element) => element.closest(OPEN_DIALOG);
+/** The topmost one comes last. */
+export const openDialogs = () => [...document.querySelectorAll<HTMLElement>(OPEN_DIALOG)];
 
 /** The text to continue when this element has the focus. A text behind an open dialog can't be continued. */
 const textFor = (element: Element): Place | undefined =>
   left && openDialogAround(left.element) === openDialogAround(element) ? left : undefined;
 
+/** A menu with a search field is a group too, but the text belongs to that field. */
+const GROUP = '[role="group"]:not([data-slot="dropdown-menu-content"])';
 /** What may have the focus although it ignores text. The last one is in a dialog that is fading out. */
-const IGNORES_TEXT = 'body, button, a, [role="group"], [role="dialog"][data-state="closed"] *';
+const IGNORES_TEXT = `body, button, a, ${GROUP}, [role="dialog"][data-state="closed"] *`;
 /** A space scrolls the conversation. */
 const IGNORES_LETTERS = `${IGNORES_TEXT}, [${CHAT_SCROLLER_ATTR}]`;
 
@@ -87,7 +92,8 @@ document.addEventListener(
     const element = document.activeElement;
     if (!left || !element) return;
     const { key, ctrlKey, metaKey } = event;
-    const place = textFor(element);
+    // A list or a menu isn't inside the dialog that it belongs to.
+    const place = textFor(openDialogs().at(-1) ?? element);
     // Pasting counts too.
     const isText = key.length === 1 && (key === 'v' || !(ctrlKey || metaKey));
     if (place && isText && element.matches(key === ' ' ? IGNORES_TEXT : IGNORES_LETTERS)) {
