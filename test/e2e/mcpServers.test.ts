@@ -130,7 +130,7 @@ it('connects after a new token or a sign-in, and says why other servers are not 
   await button(page, 'Actions for token').click();
   await page.getByRole('menuitem', { name: 'Edit' }).click();
   await page.getByPlaceholder('••••• stored').fill(MCP_DOUBLE_TOKEN);
-  await button(page, 'Update server').click();
+  await page.keyboard.press('Enter');
   await shows(page, 'token', 'Connected');
 });
 

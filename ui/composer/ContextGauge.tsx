@@ -158,7 +158,6 @@ function CompactionButton({ compaction }: { compaction: ContextCompaction }) {
   if (control.kind === 'hidden') return null;
   return (
     <Button
-      type="button"
       variant="outline"
       size="xs"
       disabled={!action}

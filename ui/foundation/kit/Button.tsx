@@ -57,6 +57,7 @@ export function Button({
   const Element = asChild ? Slot.Root : 'button';
   return (
     <Element
+      type={asChild ? undefined : 'button'}
       data-slot="button"
       data-variant={variant}
       data-size={size}

@@ -19,7 +19,10 @@ function add(name: string): HTMLElement {
 function press(target: Element, at: number, { key = 'Enter', repeat = false } = {}): boolean {
   const event = new KeyboardEvent('keydown', { key, repeat, bubbles: true, cancelable: true });
   Object.defineProperty(event, 'timeStamp', { value: at });
-  return target.dispatchEvent(event);
+  const counts = target.dispatchEvent(event);
+  if (counts && target.matches('input'))
+    target.dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertLineBreak', bubbles: true }));
+  return counts;
 }
 
 it.each([
@@ -30,6 +33,14 @@ it.each([
   {
     what: 'a second press that would reopen a dialog',
     after: 100,
+    inDialog: true,
+    next: 'button',
+    counts: false,
+  },
+  {
+    what: 'a second press that would reopen a form',
+    after: 100,
+    first: 'input',
     inDialog: true,
     next: 'button',
     counts: false,

@@ -56,8 +56,8 @@ function onKeyDown(event: KeyboardEvent): void {
 export function ignoreStrayPresses(): void {
   document.addEventListener('keydown', onKeyDown, true);
   document.addEventListener('pointerdown', forget, true);
-  // Text can also arrive without keys, for example from dictation.
-  document.addEventListener('beforeinput', forget, true);
+  // Text can also arrive without keys, for example from dictation. A line break is the Enter itself.
+  document.addEventListener('beforeinput', ({ inputType }) => inputType !== 'insertLineBreak' && forget(), true);
 }
 
 export const wasPressedIn = (element: Element): boolean => last !== undefined && element.contains(last.target);

@@ -108,7 +108,6 @@ const RowButton = ({ hint, whyNot, prompt, onClick, ...props }: RowButtonProps) 
     {/* A disabled button receives no pointer events, so the tooltip needs this element. */}
     <span className="flex">
       <Button
-        type="button"
         variant="ghost"
         size="xs"
         aria-label={`${hint}: ${prompt}`}

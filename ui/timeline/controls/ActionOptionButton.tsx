@@ -27,7 +27,6 @@ export const ActionOptionButton = ({
   ...handlers
 }: ActionOptionButtonProps) => (
   <Button
-    type="button"
     variant="outline"
     size="sm"
     {...handlers}

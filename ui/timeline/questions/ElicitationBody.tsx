@@ -177,7 +177,7 @@ const AnswerForm = ({ answer, onSubmit, onCancel, children }: AnswerFormProps) =
 
 const Actions = ({ submitDisabled, onCancel }: { submitDisabled: boolean; onCancel: () => void }) => (
   <div className="mt-3 flex justify-between gap-2">
-    <Button type="button" variant="secondary" size="sm" {...oncePerGesture(onCancel)}>
+    <Button variant="secondary" size="sm" {...oncePerGesture(onCancel)}>
       Cancel
     </Button>
     <Button

@@ -111,7 +111,7 @@ function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
         </p>
       )}
       <DialogFooter>
-        <Button type="button" variant="outline" disabled={isSubmitting} onClick={onClose}>
+        <Button variant="outline" disabled={isSubmitting} onClick={onClose}>
           Cancel
         </Button>
         <Button type="submit" busy={isSubmitting} disabled={name.trim() === ''}>

@@ -62,7 +62,7 @@ export function RenameProjectDialog({ project, onConfirm, onCancel }: RenameProj
             </p>
           )}
           <DialogFooter>
-            <Button type="button" variant="outline" onClick={onCancel}>
+            <Button variant="outline" onClick={onCancel}>
               Cancel
             </Button>
             <Button type="submit" disabled={isUnchanged}>

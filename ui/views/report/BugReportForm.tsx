@@ -110,10 +110,10 @@ function ScreenshotControls({ screenshot, captureFailed, ...props }: ScreenshotC
           alt="Screenshot that will be attached"
           className="h-16 max-w-40 rounded-md border bg-code object-contain"
         />
-        <Button variant="link" size="xs" type="button" onClick={props.onRecrop}>
+        <Button variant="link" size="xs" onClick={props.onRecrop}>
           Re-crop
         </Button>
-        <Button variant="link" size="xs" type="button" onClick={props.onRemoveScreenshot}>
+        <Button variant="link" size="xs" onClick={props.onRemoveScreenshot}>
           Remove
         </Button>
       </div>
@@ -121,7 +121,7 @@ function ScreenshotControls({ screenshot, captureFailed, ...props }: ScreenshotC
   }
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">
-      <Button variant="outline" size="sm" type="button" onClick={props.onCapture}>
+      <Button variant="outline" size="sm" onClick={props.onCapture}>
         <Camera />
         Add screenshot
       </Button>

@@ -22,7 +22,6 @@ const WEEKDAYS = ['Su', 'Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa'];
 
 const Chip = ({ pressed, ...props }: ComponentProps<'button'> & { pressed: boolean }) => (
   <Button
-    type="button"
     variant="outline"
     aria-pressed={pressed}
     className={cn('font-normal', pressed ? 'border-accent bg-accent-soft' : 'border-border text-muted-foreground')}

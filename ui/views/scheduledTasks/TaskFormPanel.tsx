@@ -135,7 +135,7 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
             {problem.text}
           </p>
         )}
-        <Button type="button" variant="outline" className="ml-auto" onClick={onCancel}>
+        <Button variant="outline" className="ml-auto" onClick={onCancel}>
           Cancel
         </Button>
         {/* "Edit" is in the same place, so the second click of a double click on it must not save. */}

@@ -123,26 +123,28 @@ export function McpServerForm(props: McpServerFormProps) {
           <DialogDescription>Vexel saves this server and safely reloads the agent.</DialogDescription>
           <DialogCloseButton onClose={closeMcpServerForm} />
         </DialogHeader>
-        <RefusedField value={error?.field}>
-          <FormBody form={form} update={update} />
-        </RefusedField>
-        {/* Outside the scrolling area, so that the error is always visible. */}
-        {error && (
-          <p
-            role="alert"
-            className="max-h-24 shrink-0 overflow-y-auto border-t bg-destructive/8 px-5 py-2 wrap-anywhere text-destructive"
-          >
-            {error.message}
-          </p>
-        )}
-        <DialogFooter className="static m-0 border-t border-foreground/10 px-5 py-3">
-          <Button variant="outline" disabled={busy} onClick={closeMcpServerForm}>
-            Cancel
-          </Button>
-          <Button busy={busy} onClick={() => void submitMcpServerForm()}>
-            {submitButtonLabel(form.isNew, applying)}
-          </Button>
-        </DialogFooter>
+        <form noValidate onSubmit={(event) => void submitMcpServerForm(event)} className="contents">
+          <RefusedField value={error?.field}>
+            <FormBody form={form} update={update} />
+          </RefusedField>
+          {/* Outside the scrolling area, so that the error is always visible. */}
+          {error && (
+            <p
+              role="alert"
+              className="max-h-24 shrink-0 overflow-y-auto border-t bg-destructive/8 px-5 py-2 wrap-anywhere text-destructive"
+            >
+              {error.message}
+            </p>
+          )}
+          <DialogFooter className="static m-0 border-t border-foreground/10 px-5 py-3">
+            <Button variant="outline" disabled={busy} onClick={closeMcpServerForm}>
+              Cancel
+            </Button>
+            <Button type="submit" busy={busy}>
+              {submitButtonLabel(form.isNew, applying)}
+            </Button>
+          </DialogFooter>
+        </form>
         <ConfirmDialog
           open={question.open}
           title={question.text}

@@ -1,5 +1,5 @@
 // The state of the server dialog: its input, its submission, and the questions before it closes.
-import { useRef, useState } from 'react';
+import { useRef, useState, type FormEvent } from 'react';
 import { flushSync } from 'react-dom';
 import type { HarnessMcpApplyResult, HarnessMcpServerView } from '@/shared/mcp/config';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -108,7 +108,8 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
     }
   }
 
-  async function submitMcpServerForm(): Promise<void> {
+  async function submitMcpServerForm(event: FormEvent): Promise<void> {
+    event.preventDefault();
     if (submitLock.current || busy || !open) return;
     // Screen readers announce an alert when it appears, so remove the last one in case the same one follows.
     flushSync(() => setError(null));
