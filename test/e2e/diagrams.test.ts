@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { DIAGRAMS, fenced } from '@/test/doubles/harness/scenes/diagrams';
+import { markdown } from '@/test/doubles/harness/texts';
 import { button, send, turnEnded, useChats } from './conversation';
 
 const { dir, startShared } = useChats();
@@ -49,6 +50,27 @@ it('draws a diagram at its closing fence and again for the dark theme, copies it
 
   await picture.click();
   await page.getByRole('dialog').getByText('Composer').waitFor();
+});
+
+it('follows the end of a reply when a diagram is lower than its source at first', async () => {
+  const [drawn, written] = [gateIn(dir()), gateIn(dir())];
+  const diagram = fenced(DIAGRAMS.flowchart);
+  const open = `\n\n${markdown(3000)}\n\n${diagram.slice(0, -3)}`;
+  const { page } = await startShared({
+    // The second picture is already drawn, so it appears immediately after its empty space.
+    prompts: [[{ say: diagram }, { gate: drawn.file }, { say: open }, { gate: written.file }, { say: '```' }]],
+  });
+  await send(page, 'Draw it twice');
+  await pictures(page).waitFor();
+  drawn.open();
+  await page.locator('pre', { hasText: '(Queue)' }).waitFor();
+  written.open();
+  await pictures(page).nth(1).waitFor();
+  await turnEnded(page);
+  const conversation = page.getByRole('region', { name: 'Conversation' });
+  await expect
+    .poll(() => conversation.evaluate((element) => element.scrollHeight - element.clientHeight - element.scrollTop))
+    .toBeLessThan(2);
 });
 
 it('survives a frame with an endless loop, and keeps the text in place when a diagram appears late', async () => {

@@ -2,13 +2,17 @@ import { render } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { useMonotonicHeight } from './useMonotonicHeight';
 
-const Row = ({ streaming }: { streaming: boolean }) => <div ref={useMonotonicHeight(streaming)} />;
+const Row = ({ streaming }: { streaming: boolean }) => (
+  <div ref={useMonotonicHeight(streaming)}>
+    <p />
+  </div>
+);
 
 it('keeps the height of a streaming reply, and releases it at the end even if the reply is out of view', () => {
   const { container, rerender } = render(<Row streaming />);
   const row = container.firstElementChild as HTMLElement;
   for (const height of [120, 90]) {
-    Object.defineProperty(row, 'scrollHeight', { value: height, configurable: true });
+    Object.defineProperty(row.firstElementChild, 'scrollHeight', { value: height, configurable: true });
     rerender(<Row streaming />);
   }
   expect(row.style.minHeight).toBe('120px');

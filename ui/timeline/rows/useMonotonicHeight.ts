@@ -13,6 +13,8 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
   useLayoutEffect(() => {
     const row = ref.current;
     if (!row || (!streaming && held.current.height === 0)) return;
+    // This comes before any measurement: if the row is shorter even for a moment, a view at the end scrolls up.
+    row.style.minHeight = `${held.current.height}px`;
     // Nothing can visibly jump while the row is out of view, and measuring it would force the browser to lay it out.
     const isInView = row.checkVisibility?.({ contentVisibilityAuto: true }) ?? true;
     if (streaming) {
@@ -26,22 +28,20 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
   return ref;
 }
 
-/** Usually costs a single measurement: the row's style only changes if the row has become shorter. */
+const naturalHeight = (row: HTMLElement): number => row.firstElementChild?.scrollHeight ?? 0;
+
+/** The row only stays held while its text is shorter. Otherwise it would be too high once the window gets wider. */
 function hold(row: HTMLElement, held: { height: number; width: number }): void {
   const width = row.clientWidth;
-  if (width !== held.width) row.style.minHeight = '';
-  const height = row.scrollHeight;
-  if (width !== held.width || height > held.height) {
-    held.height = height;
-    held.width = width;
-  } else if (height < held.height) {
-    row.style.minHeight = `${held.height}px`;
-  }
+  const height = naturalHeight(row);
+  if (width === held.width && height < held.height) return;
+  held.height = height;
+  held.width = width;
+  row.style.minHeight = '';
 }
 
-/** Measures the text while its row still has the held height. Otherwise a view at the end would scroll up. */
 function settle(row: HTMLElement, held: number): void {
-  const natural = row.firstElementChild?.scrollHeight ?? 0;
+  const natural = naturalHeight(row);
   if (natural >= held || prefersReducedMotion()) return;
   row.animate([{ minHeight: `${held}px` }, { minHeight: `${natural}px` }], {
     duration: RELEASE_MS,
