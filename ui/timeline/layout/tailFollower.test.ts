@@ -104,6 +104,21 @@ it.each<[string, () => void, boolean]>([
   expect(distance()).toBe(follows ? 0 : 200);
 });
 
+it('keeps the text in place while the user selects some of it with the mouse', () => {
+  const matches = vi.spyOn(scroller, 'matches').mockReturnValue(true);
+  grow(200);
+  vi.advanceTimersByTime(5000);
+  expect(distance()).toBe(200);
+  // The second click of a double click must hit the same word.
+  matches.mockReturnValue(false);
+  scroller.click();
+  grow(200);
+  vi.advanceTimersByTime(300);
+  expect(distance()).toBe(400);
+  vi.advanceTimersByTime(300);
+  expect(distance()).toBe(0);
+});
+
 it('keeps the view in place while the user reads, and reports when the end is more than a screenful away', () => {
   wheel(-240);
   scrollTo(1200);

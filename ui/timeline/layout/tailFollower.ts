@@ -19,6 +19,7 @@ const FOLLOW_TAU_MS = 50;
 const MAX_GLIDE_STEP_MS = 250;
 /** After this time, a card that the user opened has its final height. */
 const CARD_OPENS_MS = 300;
+const DOUBLE_CLICK_MS = 500;
 /**
  * A jump is over once its target has kept its place for this long. Until then, text that is being drawn may move it.
  */
@@ -56,6 +57,7 @@ export class TailFollower {
   #checkedWith: readonly unknown[] = [];
   #intent: 'none' | 'up' | 'down' | 'jump' = 'none';
   #upwardWheel = 0;
+  #clickedAt = -Infinity;
   #glide: number | undefined;
   #jumpTimer: ReturnType<typeof setTimeout> | undefined;
   #cardOpens: ReturnType<typeof setTimeout> | undefined;
@@ -184,6 +186,11 @@ export class TailFollower {
     return this.scroller.scrollHeight > this.scroller.clientHeight;
   }
 
+  /** Whether the mouse button is down in the conversation, or the second click of a double click may follow. */
+  get #isPressed(): boolean {
+    return this.scroller.matches(':active') || performance.now() - this.#clickedAt < DOUBLE_CLICK_MS;
+  }
+
   #respond(intent: TranscriptScrollIntent): void {
     // If the view glides without following the end, it is moving to the target of a jump. Any gesture of the user ends
     // that.
@@ -211,6 +218,7 @@ export class TailFollower {
    * conversation is still visible once the card is open.
    */
   #noteClick(target: EventTarget | null): void {
+    this.#clickedAt = performance.now();
     if (!this.#following || !(target instanceof Element) || !target.closest('[aria-expanded="false"]')) return;
     this.#endGlide();
     clearTimeout(this.#cardOpens);
@@ -256,6 +264,15 @@ export class TailFollower {
 
   #follow(): void {
     if (this.#cardOpens !== undefined) return;
+    if (this.#isPressed) {
+      // The text stays in place, so that the user can select or click it.
+      this.#endGlide();
+      this.#glide = requestAnimationFrame(() => {
+        this.#glide = undefined;
+        if (this.#following) this.#follow();
+      });
+      return;
+    }
     const heights = this.#heights;
     // If the view's height has changed, something below the conversation grew or shrank. The text then moves with it,
     // without a glide.
@@ -277,6 +294,7 @@ export class TailFollower {
     const step = () => {
       this.#glide = undefined;
       if (!this.#following) return;
+      if (this.#isPressed) return this.#follow();
       const now = performance.now();
       const rest = this.#distance;
       const hasArrived = rest <= FOLLOW_LAND_PX;
