@@ -19,7 +19,9 @@ function writeForeignLog(): void {
   const line = (fields: object) => JSON.stringify({ timestamp: '2026-01-01T00:00:00.000Z', ...fields });
   const message = (_: unknown, index: number) => {
     const filler = index % 2 ? `Reply ${index}.\n\n${'The cranes stood still. '.repeat(index % 90)}` : `Ask ${index}`;
-    const text = index === FOUND_AT ? `First this.\n\nHere the **amber\nlighthouse** stands.\n\n${filler}` : filler;
+    // The words are far below the height that is estimated for their message.
+    const long = 'The gulls were loud.\n\n'.repeat(500);
+    const text = index === FOUND_AT ? `${long}Here the **amber\nlighthouse** stands.\n\n${filler}` : filler;
     const content = [{ type: 'text', text }];
     return line({ type: 'message', id: `m${index}`, message: { role: index % 2 ? 'assistant' : 'user', content } });
   };
@@ -33,13 +35,13 @@ function writeForeignLog(): void {
   writeFileSync(path.join(folder, '2026-01-01_foreign-1.jsonl'), `${lines.join('\n')}\n`);
 }
 
-/** Returns the highlighted words and their distance from the middle of the conversation. */
+/** Returns the highlighted words and their distance from the middle of the conversation, once the browser shows them. */
 const marked = (page: Page) =>
   page.evaluate<[words: string, distance: number] | undefined>(`(() => {
     const [range] = CSS.highlights.get('session-search-hit') ?? [];
     const middle = ({ top, height }) => top + height / 2;
     const scroller = document.querySelector('[data-chat-scroller]');
-    return range && [
+    return range?.startContainer.parentElement.checkVisibility({ contentVisibilityAuto: true }) && [
       range.toString(),
       Math.round(Math.abs(middle(range.getBoundingClientRect()) - middle(scroller.getBoundingClientRect()))),
     ];

@@ -54,12 +54,23 @@ function showInRow(range: Range, row: Element): void {
   }
 }
 
+/**
+ * The browser skips what is far from the view, and only estimates its height. A position in there is therefore wrong.
+ * Returns the skipped box that contains the row, or the row itself if it isn't skipped.
+ */
+function findSkippedBox(row: Element): Element {
+  let box = row;
+  while (box.parentElement && box.checkVisibility?.({ contentVisibilityAuto: true }) === false) box = box.parentElement;
+  return box;
+}
+
 /** Scrolls one step. The view is settled once it no longer moves, which includes the ends of the conversation. */
 function centreOnPhrase(row: Element, scroller: Element, phrases: readonly AnchorPhrase[]) {
-  const range = findPhraseRange(row, phrases);
+  const box = findSkippedBox(row);
+  const range = box === row ? findPhraseRange(row, phrases) : undefined;
   const size = range?.getBoundingClientRect();
   if (!range || !size || (size.width === 0 && size.height === 0)) {
-    row.scrollIntoView({ block: 'center' });
+    box.scrollIntoView({ block: 'center' });
     return { isSettled: false };
   }
   showInRow(range, row);
