@@ -22,6 +22,17 @@ it.each([
   ['a million line breaks', `a,b${'\r'.repeat(1_000_000)}1,2`, '', ['a | b', '1 | 2']],
   ['a quote that is never closed', 'a;b\n"1,5;2\n3;4\n', '', ['a | b', '"1,5 | 2', '3 | 4']],
   [
+    'a title above the table',
+    'Statement\n\nDate;Text;Amount;Balance\n1 March;Tram;-1,50;98,50;\n2 March;Shoes;-60,00;38,50;\n',
+    '',
+    [
+      'Statement |  |  | ',
+      'Date | Text | Amount | Balance',
+      '1 March | Tram | -1,50 | 98,50 | ',
+      '2 March | Shoes | -60,00 | 38,50 | ',
+    ],
+  ],
+  [
     'inches between tabs',
     'size\tpart\n"5" in\ta,b\n7\tbolt\n"6" in\tnut',
     '\t',

@@ -7,6 +7,9 @@ interface CsvOptions {
   delimiter: string;
 }
 
+/** If one row is extremely long, all others would get thousands of empty cells, which would block the window. */
+const MAX_COLUMNS_WITHOUT_HEADER = 100;
+
 /** Spreadsheets also read the delimiter from a line before the data. */
 const DELIMITER_LINE = /^\uFEFF?("?)sep=(.)\1(?:[\r\n]+|$)/i;
 
@@ -14,16 +17,22 @@ const DELIMITER_LINE = /^\uFEFF?("?)sep=(.)\1(?:[\r\n]+|$)/i;
 const parse = (text: string, config: Papa.ParseConfig) =>
   Papa.parse<string[]>(text, { skipEmptyLines: true, ...config });
 
+/** Skips a title above the table. It has fewer fields than the rows, so the right delimiter would look wrong. */
+function guessDelimiter(text: string): string {
+  const tableStart = text.lastIndexOf('\n', text.search(/[,;|\t]/)) + 1;
+  return parse(text.slice(tableStart), { preview: 1 }).meta.delimiter;
+}
+
 /** Returns the records of the text, each as a list of its fields. */
 function readRecords(text: string, delimiter: string): string[][] {
-  const { data, errors, meta } = parse(text, { delimiter });
+  const { data, errors, meta } = parse(text, { delimiter: delimiter || guessDelimiter(text) });
   // A quote that is never closed swallows all rows after it. In tab-separated text, a quote is often an ordinary
   // character, and would swallow everything up to the next one.
   const isSwallowing = errors.some(
     ({ code }) => code === 'MissingQuotes' || (code === 'InvalidQuotes' && meta.delimiter === '\t'),
   );
   if (!isSwallowing) return data;
-  const chosen = delimiter || parse(text.replaceAll('"', ''), { preview: 1 }).meta.delimiter;
+  const chosen = delimiter || guessDelimiter(text.replaceAll('"', ''));
   return parse(text, { delimiter: chosen, fastMode: true }).data;
 }
 
@@ -32,5 +41,8 @@ export function csvToTable(text: string, { delimiter }: CsvOptions): TableModel 
   // The parser expects the same line breaks in the whole text, but other programs may have added lines to it.
   const data = text.slice(line.length).replace(/\r\n?/g, '\n');
   const [headers = [], ...rows] = readRecords(data, chosen);
-  return { headers, rows };
+  // Many exports begin with a title, which has fewer fields than the table below it.
+  const widest = rows.reduce((most, row) => Math.max(most, row.findLastIndex(Boolean) + 1), 0);
+  const width = Math.max(headers.length, Math.min(widest, MAX_COLUMNS_WITHOUT_HEADER));
+  return { headers: Array.from({ length: width }, (_, column) => headers[column] ?? ''), rows };
 }
