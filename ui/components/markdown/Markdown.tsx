@@ -97,6 +97,7 @@ export function Markdown({
   const rendered = view.render(displayed, fadeInWords);
   const [, renderMore] = useReducer((steps: number) => steps + 1, 0);
   useEffect(() => {
+    view.notifyShown();
     if (!view.isPartial) return;
     if (fadeInWords) {
       const pause = setTimeout(renderMore, PAUSE_MS);

@@ -173,14 +173,11 @@ it.each([
 });
 
 it('updates a reply less often while its last block takes long, but shows all of it at the end', () => {
-  const tree = new GrowingTree(pipeline, new Set());
-  const update = (source: string, growing: boolean) => {
-    vi.advanceTimersByTime(30);
-    return tree.update(source, growing);
-  };
-  const view = new MarkdownView({ update }, {});
+  const view = newView();
   const long = 'word '.repeat(700);
   markup(view, long, true);
+  vi.advanceTimersByTime(30);
+  view.notifyShown();
   expect(markup(view, `${long}more`, true)).not.toContain('more');
   expect(view.isPartial).toBe(true);
   vi.advanceTimersByTime(60);

@@ -55,6 +55,11 @@ export class GrowingTree {
     private readonly whole: ReadonlySet<string>,
   ) {}
 
+  /** The offset in the source from which the next update parses the text again. */
+  get tailStart(): number {
+    return this.#tailStart;
+  }
+
   update(source: string, growing: boolean): TreeBlock[] {
     // Complete text is parsed as a whole, because a link definition at its end changes blocks before it.
     if (!growing || !this.#growing || source.slice(0, this.#source.length) !== this.#source) {

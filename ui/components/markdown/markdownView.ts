@@ -101,6 +101,8 @@ export class MarkdownView {
   /** The number of diagrams before the part that is rendered next. */
   #diagrams = 0;
   readonly #queue = createWordFadeQueue();
+  /** When the last update of a long text started, until the result is in the page. */
+  #startedAt: number | undefined;
   /** Streaming text isn't rendered again before this time. */
   #waitsUntil = 0;
   #isWaiting = false;
@@ -130,11 +132,24 @@ export class MarkdownView {
     }
   }
 
+  /**
+   * Call this when the last render is in the page. While text streams, each update parses and renders its whole last block
+   * again. If the block is so long that this takes longer than a frame, the next update waits twice as long, so that the
+   * window still responds.
+   */
+  notifyShown(): void {
+    if (this.#startedAt === undefined) return;
+    const duration = performance.now() - this.#startedAt;
+    if (duration > FRAME_MS) this.#waitsUntil = this.#startedAt + 3 * duration;
+    this.#startedAt = undefined;
+  }
+
   #renderAll(source: string, fading: boolean): ReactNode[] {
     if (source === this.#source && fading === this.#fading && !this.isPartial) return this.#rendered;
     const startedAt = performance.now();
     this.#isWaiting = fading && this.#fading && startedAt < this.#waitsUntil;
     if (this.#isWaiting) return this.#rendered;
+    this.#startedAt = source.length > LONG_CHARS ? startedAt : undefined;
     const switchedOn = fading && !this.#fading;
     const now = Date.now();
     if (switchedOn) resetQueue(this.#queue);
@@ -153,10 +168,6 @@ export class MarkdownView {
     if (switchedOn) this.#queue.revealed = this.#queue.total;
     this.#runs = toRuns(this.#blocks, this.#runs, true);
     this.#rendered = this.#runs.map(({ rendered }) => rendered);
-    // Each update parses the whole last block again. If the block is so long that this takes longer than a frame, the
-    // next update waits twice as long, so that the window still responds.
-    const duration = performance.now() - startedAt;
-    if (source.length > LONG_CHARS && duration > FRAME_MS) this.#waitsUntil = startedAt + 3 * duration;
     return this.#rendered;
   }
 

@@ -11,9 +11,12 @@ import { SteppedTree } from './steppedTree';
 const keep = (url: string) => url;
 const whole = new Set(['table']);
 
-function steppedView(): MarkdownView {
+/** `onParse` receives each text that is parsed. */
+function steppedView(onParse: (source: string) => void = () => undefined): MarkdownView {
   const shared = new SharedDefinitions();
-  return new MarkdownView(new SteppedTree(createPipeline(keep, 'id', false, undefined, shared), shared, whole), {});
+  const { parse, toHtml } = createPipeline(keep, 'id', false, undefined, shared);
+  const observed = { toHtml, parse: (source: string) => (onParse(source), parse(source)) };
+  return new MarkdownView(new SteppedTree(observed, shared, whole), {});
 }
 
 /** Removes the boxes around lines of code, and whitespace between elements. */
@@ -58,10 +61,32 @@ it('keeps the end of the previous text until the new one has been read that far'
   expect(markup(view, changed)).not.toContain('Part 15');
 });
 
-it('gives up on a list item that would block the page for seconds', () => {
-  const outline = `# Notes\n\n- All of them\n${'  - a line\n    - another line\n'.repeat(5000)}`;
-  const view = steppedView();
-  do if (view.render(outline, false) === undefined) return;
+/** Returns the length of the longest text that is parsed at once, or undefined if the source is shown as plain text. */
+function longestStep(source: string): number | undefined {
+  let longest = 0;
+  const view = steppedView(({ length }) => (longest = Math.max(longest, length)));
+  do if (view.render(source, false) === undefined) return undefined;
   while (view.isPartial);
-  expect.fail('The outline was rendered.');
+  return longest;
+}
+
+const outline = (lists: number): string => `- All of them\n${'  - a line\n    - another line\n'.repeat(lists)}`;
+const LOG = `\`\`\`\n- a line\n${`  - ${'word '.repeat(40)}\n`.repeat(1000)}\`\`\`\n`;
+
+it.each([
+  ['a list', '* an entry\n'.repeat(1000), 5000],
+  ['an indented list', '  * an entry\r\n'.repeat(1000), 5000],
+  ['indented paragraphs', '   A paragraph\n\n'.repeat(1000), 5000],
+  ['long items', outline(200).repeat(3), 7000],
+  ['code that looks like a list', LOG, LOG.length + 100],
+])('reads no more of %s at once than it has to', (_what, source, most) => {
+  expect(longestStep(`# Notes\n\n${source}\nThe end\n`)).toBeLessThan(most);
+});
+
+it.each([
+  ['an outline', outline(5000)],
+  ['a quoted outline', outline(5000).replaceAll(/^(?=.)/gm, '> ')],
+  ['a quote', '> a line of a long quote\n'.repeat(10_000)],
+])('gives up on %s that would block the page for seconds', (_what, source) => {
+  expect(longestStep(`# Notes\n\n${source}`)).toBeUndefined();
 });

@@ -3,37 +3,51 @@
 import type { Pipeline } from './pipeline';
 import { GrowingTree } from './growingTree';
 import type { SharedDefinitions } from './sharedDefinitions';
+import { nextLine } from './sourceBlocks';
 import { blockOf, type TreeBlock } from './treeBlocks';
 
-/** A step takes a few hundredths of a second. */
+/** A step takes a few hundredths of a second, unless it contains a long block. */
 const STEP_CHARS = 4000;
 /**
- * An item can't be read in steps, and the time that nested lists take grows with the square of their length. This many
- * characters take half a second.
+ * A list item, quote, paragraph or table can't be parsed in steps, and the time for nested lists grows with the square of
+ * their number. Within these limits, a block takes up to a second.
  */
-const MAX_ITEM_CHARS = 100_000;
-const ITEM = /^\s*(?:[-+*]|\d{1,9}[.)])[ \t]/;
+const MAX_BLOCK_CHARS = 200_000;
+const MAX_NESTED_LISTS = 1000;
 
-/**
- * Returns the next offset where a list item or, after a blank line, a block begins. Boundaries inside a quote or an item
- * don't count, because each step would read all of it again.
- */
-function nextBoundary(source: string, offset: number): number {
-  const boundary = /\n(?=[ \t]*\r?\n\S|[-+*][ \t]|\d{1,9}[.)][ \t])/g;
-  boundary.lastIndex = offset;
-  return boundary.test(source) ? boundary.lastIndex : source.length;
+const ITEM = /^\s*(?:[-+*]|\d{1,9}[.)])\s/;
+/** What is before each item's bullet or number, also in quotes. */
+const ITEM_INDENTS = /^[ \t>]*(?=(?:[-+*]|\d{1,9}[.)])\s)/gm;
+/** The first or last line of a code block, also in list items and quotes. */
+const FENCE = /^[\s>*+\-\d.)]*(?:`{3}|~{3})[^`]*$/;
+
+function isTooLong(block: string): boolean {
+  const indents = (block.match(ITEM_INDENTS) ?? []).map(({ length }) => length);
+  const nestedLists = indents.filter((indent, index) => indent > (indents[index - 1] ?? indent)).length;
+  return block.length > MAX_BLOCK_CHARS || nestedLists > MAX_NESTED_LISTS;
 }
 
-function stepEnd(source: string, start: number): number {
-  let end = nextBoundary(source, start);
-  // Include the text after a long block, because it shows the parser that the block has ended. Otherwise the next step
-  // would read the whole block again.
-  if (end > start + STEP_CHARS) return nextBoundary(source, end);
-  for (let next = end; next <= start + STEP_CHARS; next = nextBoundary(source, next)) {
-    end = next;
-    if (end === source.length) break;
+/**
+ * Yields the offsets where a step can end: in code after each line, and elsewhere after the first line of each block or
+ * list item, because this line shows the parser that the previous one has ended.
+ */
+function* stepEnds(source: string): Generator<number> {
+  let isInCode = false;
+  let followsBlank = true;
+  /** Lines with at least this indentation are inside the current list item. */
+  let innerIndent = 4;
+  for (let start = 0, end = 0; (end = nextLine(source, start)) > 0; start = end) {
+    const line = source.slice(start, end).replace('\t', '    ');
+    if (FENCE.test(line)) isInCode = !isInCode;
+    const indent = line.search(/\S/);
+    const isBlank = indent < 0;
+    const isItem = ITEM.test(line);
+    const isFirstLine = !isBlank && indent < innerIndent && (followsBlank || isItem);
+    if (isFirstLine) innerIndent = isItem ? indent + 2 : 4;
+    if (isFirstLine || isInCode) yield end;
+    followsBlank = isBlank;
   }
-  return end;
+  yield source.length;
 }
 
 export class SteppedTree {
@@ -73,14 +87,18 @@ export class SteppedTree {
       definitions.startReading();
       const tree = new GrowingTree(pipeline, this.whole);
       let blocks: TreeBlock[] = [];
-      for (let end = 0; end < source.length;) {
-        const start = end;
-        end = stepEnd(source, start);
-        if (end - start > MAX_ITEM_CHARS && ITEM.test(source.slice(start, end)))
-          throw new RangeError('A list item is too long.');
-        blocks = tree.update(source.slice(0, end), true);
-        if (end < source.length) yield blocks;
+      let start = 0;
+      let end = 0;
+      for (const next of stepEnds(source)) {
+        if (isTooLong(source.slice(end, next))) throw new RangeError('A block is too long.');
+        // A block that continues after a step is parsed again in the next one, so the steps become longer with it.
+        if (end > start && next > start + Math.max(STEP_CHARS, start - tree.tailStart)) {
+          yield (blocks = tree.update(source.slice(0, end), true));
+          start = end;
+        }
+        end = next;
       }
+      blocks = tree.update(source, true);
       if (definitions.endReading()) return [...blocks, ...this.#footnotes()];
       yield blocks;
     }
