@@ -71,6 +71,7 @@ function longestStep(source: string): number | undefined {
 }
 
 const outline = (lists: number): string => `- All of them\n${'  - a line\n    - another line\n'.repeat(lists)}`;
+const PICTURE = `![A picture](data:image/png;base64,${'A'.repeat(250_000)})\n`;
 const LOG = `\`\`\`\n- a line\n${`  - ${'word '.repeat(40)}\n`.repeat(1000)}\`\`\`\n`;
 
 it.each([
@@ -79,6 +80,7 @@ it.each([
   ['indented paragraphs', '   A paragraph\n\n'.repeat(1000), 5000],
   ['long items', outline(200).repeat(3), 7000],
   ['code that looks like a list', LOG, LOG.length + 100],
+  ['a long picture before a list', `${PICTURE}\n- a line`, PICTURE.length + 100],
 ])('reads no more of %s at once than it has to', (_what, source, most) => {
   expect(longestStep(`# Notes\n\n${source}\nThe end\n`)).toBeLessThan(most);
 });
@@ -86,7 +88,7 @@ it.each([
 it.each([
   ['an outline', outline(5000)],
   ['a quoted outline', outline(5000).replaceAll(/^(?=.)/gm, '> ')],
-  ['a quote', '> a line of a long quote\n'.repeat(10_000)],
+  ['an outline below code with a line of tildes', `\`\`\`\nerror\n  ~~~~~\n\`\`\`\n${outline(5000)}`],
 ])('gives up on %s that would block the page for seconds', (_what, source) => {
   expect(longestStep(`# Notes\n\n${source}`)).toBeUndefined();
 });

@@ -9,22 +9,24 @@ import { blockOf, type TreeBlock } from './treeBlocks';
 /** A step takes a few hundredths of a second, unless it contains a long block. */
 const STEP_CHARS = 4000;
 /**
- * A list item, quote, paragraph or table can't be parsed in steps, and the time for nested lists grows with the square of
- * their number. Within these limits, a block takes up to a second.
+ * A list item or quote can't be parsed in steps, and the time for the lists in it grows with the square of their number.
+ * Within these limits, it takes about a second.
  */
-const MAX_BLOCK_CHARS = 200_000;
-const MAX_NESTED_LISTS = 1000;
+const MAX_LIST_CHARS = 200_000;
+const MAX_NESTED_LISTS = 700;
 
 const ITEM = /^\s*(?:[-+*]|\d{1,9}[.)])\s/;
 /** What is before each item's bullet or number, also in quotes. */
 const ITEM_INDENTS = /^[ \t>]*(?=(?:[-+*]|\d{1,9}[.)])\s)/gm;
 /** The first or last line of a code block, also in list items and quotes. */
-const FENCE = /^[\s>*+\-\d.)]*(?:`{3}|~{3})[^`]*$/;
+const FENCE = /^[\s>*+\-\d.)]*(`{3,}|~{3,})([^`]*)$/;
 
-function isTooLong(block: string): boolean {
-  const indents = (block.match(ITEM_INDENTS) ?? []).map(({ length }) => length);
-  const nestedLists = indents.filter((indent, index) => indent > (indents[index - 1] ?? indent)).length;
-  return block.length > MAX_BLOCK_CHARS || nestedLists > MAX_NESTED_LISTS;
+function containsLongList(text: string): boolean {
+  const items = [...text.matchAll(ITEM_INDENTS)];
+  const nestedLists = items.filter(
+    ([indent], index) => index > 0 && indent.length > items[index - 1]![0].length,
+  ).length;
+  return nestedLists > MAX_NESTED_LISTS || text.length - (items[0]?.index ?? text.length) > MAX_LIST_CHARS;
 }
 
 /**
@@ -32,19 +34,22 @@ function isTooLong(block: string): boolean {
  * list item, because this line shows the parser that the previous one has ended.
  */
 function* stepEnds(source: string): Generator<number> {
-  let isInCode = false;
+  /** The marks that have opened the current code block. */
+  let openFence = '';
   let followsBlank = true;
   /** Lines with at least this indentation are inside the current list item. */
   let innerIndent = 4;
   for (let start = 0, end = 0; (end = nextLine(source, start)) > 0; start = end) {
     const line = source.slice(start, end).replace('\t', '    ');
-    if (FENCE.test(line)) isInCode = !isInCode;
+    const [, fence = '', info = ''] = FENCE.exec(line) ?? [];
+    if (!openFence) openFence = fence;
+    else if (fence.startsWith(openFence) && info.trim() === '') openFence = '';
     const indent = line.search(/\S/);
     const isBlank = indent < 0;
     const isItem = ITEM.test(line);
     const isFirstLine = !isBlank && indent < innerIndent && (followsBlank || isItem);
     if (isFirstLine) innerIndent = isItem ? indent + 2 : 4;
-    if (isFirstLine || isInCode) yield end;
+    if (isFirstLine || openFence) yield end;
     followsBlank = isBlank;
   }
   yield source.length;
@@ -86,19 +91,21 @@ export class SteppedTree {
     for (;;) {
       definitions.startReading();
       const tree = new GrowingTree(pipeline, this.whole);
-      let blocks: TreeBlock[] = [];
+      const readTo = (end: number): TreeBlock[] => {
+        if (containsLongList(source.slice(tree.tailStart, end))) throw new RangeError('A list is too long.');
+        return tree.update(source.slice(0, end), true);
+      };
       let start = 0;
       let end = 0;
       for (const next of stepEnds(source)) {
-        if (isTooLong(source.slice(end, next))) throw new RangeError('A block is too long.');
         // A block that continues after a step is parsed again in the next one, so the steps become longer with it.
         if (end > start && next > start + Math.max(STEP_CHARS, start - tree.tailStart)) {
-          yield (blocks = tree.update(source.slice(0, end), true));
+          yield readTo(end);
           start = end;
         }
         end = next;
       }
-      blocks = tree.update(source, true);
+      const blocks = readTo(source.length);
       if (definitions.endReading()) return [...blocks, ...this.#footnotes()];
       yield blocks;
     }
