@@ -331,15 +331,17 @@ describe("the user's actions", () => {
       return focused?.role?.value as unknown;
     };
     const openTyped = async (path: string) => {
-      await user.keyboard.press('ControlOrMeta+A');
+      for (const key of ['ControlOrMeta+A', 'Backspace']) await user.keyboard.press(key);
       await user.keyboard.type(path);
       for (const key of ['Tab', 'Tab', 'Tab', 'Tab', 'Enter']) await user.keyboard.press(key);
     };
     const chosen = shell.dialogs.showOpenDialog({ directories: true, defaultPath: test.dir });
     await expect.poll(focusedRole).toBe('listbox');
     for (const key of ['Shift+Tab', 'Shift+Tab']) await user.keyboard.press(key);
-    await openTyped('missing');
-    await expect.poll(focusedRole).toBe('textbox');
+    for (const unusable of ['', 'missing']) {
+      await openTyped(unusable);
+      await expect.poll(focusedRole).toBe('textbox');
+    }
     await openTyped('data');
     await expect(chosen).resolves.toEqual([join(test.dir, 'data')]);
   });

@@ -106,7 +106,7 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
   /** Returns whether the folder is now shown. */
   const go = async (to: string) => {
     path.value = to;
-    const next = await port.invoke('#list-folder', { from: folder.path, path: to }).catch(() => undefined);
+    const next = to && (await port.invoke('#list-folder', { from: folder.path, path: to }).catch(() => undefined));
     // The user may have done something else before a slow folder responded.
     if (path.value !== to) return false;
     if (next) show(next as FolderView);
