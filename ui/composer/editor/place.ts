@@ -6,6 +6,9 @@ import {
   $getSelection,
   $isRangeSelection,
   $isTextNode,
+  COMMAND_PRIORITY_CRITICAL,
+  CONTROLLED_TEXT_INSERTION_COMMAND,
+  mergeRegister,
   type LexicalEditor,
   type LexicalNode,
 } from 'lexical';
@@ -38,8 +41,10 @@ export class Place {
     this.text = text;
     if (isTyped && !this.isInWord && text.startsWith(before)) return;
     if (text.endsWith(after)) {
-      this.offset = text.length - after.length;
-      const left = text.slice(0, this.offset);
+      const left = text.slice(0, text.length - after.length);
+      // The space or line break that ends the word comes after this place.
+      const isWordEnded = isTyped && text.startsWith(before) && /\s$/.test(left);
+      if (!isWordEnded) this.offset = left.length;
       this.isInWord = /\S$/.test(left) && (this.isInWord || (isTyped && before.startsWith(left)));
     }
     // The words on both sides have changed, so the place is gone.
@@ -77,17 +82,32 @@ function $getTextWithoutSelection(): string {
 const ATTACHED_TAG = 'attached';
 
 /** Lets the places follow each change of the text, until the returned function is called. */
-export const keepPlaces = (editor: LexicalEditor, places: readonly Place[]): (() => void) =>
-  editor.registerUpdateListener(({ editorState, prevEditorState, tags }) => {
-    const text = editorState.read(() => $getRoot().getTextContent());
-    if (text === prevEditorState.read(() => $getRoot().getTextContent())) return;
-    const isTyped = !tags.has(ATTACHED_TAG);
-    for (const place of places) {
-      // Typing over a selection deletes it first. Otherwise, a place in it would end up after the first new letter.
-      if (isTyped) place.follow(prevEditorState.read($getTextWithoutSelection), true);
-      place.follow(text, isTyped);
-    }
-  });
+export function keepPlaces(editor: LexicalEditor, places: readonly Place[]): () => void {
+  // If the user types right after selecting something, the previous state doesn't know the selection yet.
+  let textWithoutSelection: string | undefined;
+  return mergeRegister(
+    editor.registerCommand(
+      CONTROLLED_TEXT_INSERTION_COMMAND,
+      () => {
+        textWithoutSelection = $getTextWithoutSelection();
+        return false;
+      },
+      COMMAND_PRIORITY_CRITICAL,
+    ),
+    editor.registerUpdateListener(({ editorState, prevEditorState, tags }) => {
+      const rest = textWithoutSelection;
+      textWithoutSelection = undefined;
+      const text = editorState.read(() => $getRoot().getTextContent());
+      if (text === prevEditorState.read(() => $getRoot().getTextContent())) return;
+      const isTyped = !tags.has(ATTACHED_TAG);
+      for (const place of places) {
+        // Typing over a selection deletes it first. Otherwise, a place in it would end up after the first new letter.
+        if (isTyped) place.follow(rest ?? prevEditorState.read($getTextWithoutSelection), true);
+        place.follow(text, isTyped);
+      }
+    }),
+  );
+}
 
 /** Returns the node that begins at the position. If the position is in the middle of a text node, this splits it. */
 function $getNodeAt(offset: number): LexicalNode | undefined {

@@ -1,5 +1,13 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { $getRoot, $getSelection, $isRangeSelection, $nodesOfType, HISTORY_PUSH_TAG, UNDO_COMMAND } from 'lexical';
+import {
+  $getRoot,
+  $getSelection,
+  $isRangeSelection,
+  $nodesOfType,
+  CONTROLLED_TEXT_INSERTION_COMMAND,
+  HISTORY_PUSH_TAG,
+  UNDO_COMMAND,
+} from 'lexical';
 import { createRef } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { create } from 'zustand';
@@ -32,6 +40,12 @@ async function compose(value: string, attachments: readonly FileAttachment[] = [
   return {
     onChange,
     edit,
+    /** The browser may report the selection only together with the text that replaces it. */
+    typeOver: (start: number, end: number, text: string) =>
+      edit(() => {
+        $getRoot().getAllTextNodes()[0]!.select(start, end);
+        editor.dispatchCommand(CONTROLLED_TEXT_INSERTION_COMMAND, text);
+      }),
     value: () => useDraft.getState().value,
     caret: () => handle.current!.selectionStart,
     set: (draft: Partial<ReturnType<typeof useDraft.getState>>) => act(async () => useDraft.setState(draft)),
@@ -94,21 +108,24 @@ it('refers to images where the user has attached them, whatever is written befor
 });
 
 it.each([
-  ['Look ', 5, 4, 4, `Lookno ${tag(1)} `],
-  ['See this', 8, 4, 8, `See ${tag(1)} no`],
-  ['See thsi', 8, 6, 8, `See thno ${tag(1)} `],
-  ['/review it', 0, 8, 10, `/review ${tag(1)} no`],
-])('keeps words and commands whole if an image arrives meanwhile: "%s"', async (text, place, start, end, result) => {
-  let finishReading = () => {};
-  const draft = await compose(text, [], new Promise((resolve) => (finishReading = resolve)));
-  await draft.placeCaret(place);
-  await draft.drop('a.png');
-  await draft.edit(() => void $getRoot().getAllTextNodes()[0]!.select(start, end));
-  await draft.insert('n');
-  await act(async () => finishReading());
-  await draft.insert('o');
-  expect(draft.value()).toBe(result);
-});
+  ['Look ', 5, 4, 4, 'n', `Lookno ${tag(1)} `],
+  ['See this', 8, 4, 8, 'n', `See ${tag(1)} no`],
+  ['See thsi', 8, 6, 8, 'n', `See thno ${tag(1)} `],
+  ['See thsi', 8, 6, 8, '\n', `See th ${tag(1)} \no`],
+  ['/review it', 0, 8, 10, 'n', `/review ${tag(1)} no`],
+])(
+  'keeps words whole if an image arrives meanwhile: "%s", %i, %i–%i',
+  async (text, place, start, end, typed, result) => {
+    let finishReading = () => {};
+    const draft = await compose(text, [], new Promise((resolve) => (finishReading = resolve)));
+    await draft.placeCaret(place);
+    await draft.drop('a.png');
+    await draft.typeOver(start, end, typed);
+    await act(async () => finishReading());
+    await draft.insert('o');
+    expect(draft.value()).toBe(result);
+  },
+);
 
 it('refers to an image at the end of the text if the focus is elsewhere, even after a file island', async () => {
   const draft = await compose('look');
