@@ -41,6 +41,7 @@ it('returns the focus to the composer after the user has clicked something else'
   expect(await typeOn(page, ' two')).toBe('one two three');
   await button(page, 'Open settings').click();
   await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Tab');
   // While the dialog fades out, its button still has the focus.
   await page.keyboard.press('Escape');
   await page.keyboard.type(' an');

@@ -94,9 +94,11 @@ document.addEventListener(
     const { key, ctrlKey, metaKey } = event;
     // A list or a menu isn't inside the dialog that it belongs to.
     const place = textFor(openDialogs().at(-1) ?? element);
+    // The text behind a dialog is continued after the dialog has closed, whatever the user does in it.
+    if (!place) return;
     // Pasting counts too.
     const isText = key.length === 1 && (key === 'v' || !(ctrlKey || metaKey));
-    if (place && isText && element.matches(key === ' ' ? IGNORES_TEXT : IGNORES_LETTERS)) {
+    if (isText && element.matches(key === ' ' ? IGNORES_TEXT : IGNORES_LETTERS)) {
       // The browser inserts the letter into the element that has the focus after this event.
       returnTo(place);
       event.stopPropagation();
