@@ -3,6 +3,7 @@ import { TailFollower } from './tailFollower';
 
 const VIEW = 500;
 let content = 2000;
+let width = 600;
 let resized = () => {};
 let scroller: HTMLElement;
 let follower: TailFollower;
@@ -42,6 +43,7 @@ beforeEach(() => {
   scroller = document.createElement('div');
   let top = 0;
   Object.defineProperties(scroller, {
+    clientWidth: { get: () => width },
     clientHeight: { value: VIEW },
     scrollHeight: { get: () => content },
     scrollTop: {
@@ -65,6 +67,14 @@ afterEach(() => {
 it('opens at the end and follows it', () => {
   expect(distance()).toBe(0);
   grow(200);
+  expect(distance()).toBe(0);
+});
+
+it('stays at the end when the window changes its width, although the browser moves the view up', () => {
+  width += 100;
+  content += 40;
+  scrollTo(scroller.scrollTop - 30);
+  resized();
   expect(distance()).toBe(0);
 });
 

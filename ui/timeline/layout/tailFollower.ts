@@ -32,7 +32,8 @@ function easedStep(rest: number, elapsedMs: number): number {
   return Math.sign(rest) * Math.max(1, eased);
 }
 
-interface Heights {
+interface Sizes {
+  width: number;
   content: number;
   view: number;
 }
@@ -50,7 +51,7 @@ export class TailFollower {
   growsAbove = false;
 
   #following = true;
-  #followed: Heights = { content: 0, view: 0 };
+  #followed: Sizes = { width: 0, content: 0, view: 0 };
   /** The scroll position when it was last read. */
   #top = 0;
   #awaiting = false;
@@ -106,7 +107,7 @@ export class TailFollower {
     this.#following = true;
     this.#intent = 'none';
     this.#upwardWheel = 0;
-    this.#followed = this.#heights;
+    this.#followed = this.#sizes;
     this.events.onFarFromEnd(false);
     this.scroller.scrollTo({
       top: this.scroller.scrollHeight,
@@ -164,8 +165,9 @@ export class TailFollower {
     this.scroller.dispatchEvent(new Event(TRANSCRIPT_JUMP_EVENT));
   }
 
-  get #heights(): Heights {
-    return { content: this.scroller.scrollHeight, view: this.scroller.clientHeight };
+  get #sizes(): Sizes {
+    const { clientWidth: width, scrollHeight: content, clientHeight: view } = this.scroller;
+    return { width, content, view };
   }
 
   get #distance(): number {
@@ -173,13 +175,14 @@ export class TailFollower {
   }
 
   /**
-   * Whether the view has moved up. If nothing has become shorter, only the user can have caused that, for example by
-   * moving the focus, following a link or dragging a selection.
+   * Whether the view has moved up. If the text has the same lines and nothing has become shorter, only the user can have
+   * caused that, for example by moving the focus, following a link or dragging a selection.
    */
   get #hasLeftEnd(): boolean {
-    const { content, view } = this.#heights;
-    const isShorter = content < this.#followed.content || view > this.#followed.view;
-    return !isShorter && this.scroller.scrollTop < this.#top - 1 && this.#distance > BOTTOM_EPSILON_PX;
+    const { width, content, view } = this.#sizes;
+    const followed = this.#followed;
+    const hasChanged = width !== followed.width || content < followed.content || view > followed.view;
+    return !hasChanged && this.scroller.scrollTop < this.#top - 1 && this.#distance > BOTTOM_EPSILON_PX;
   }
 
   get #overflows(): boolean {
@@ -243,7 +246,7 @@ export class TailFollower {
     this.#top = this.scroller.scrollTop;
     if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') {
       this.#following = true;
-      this.#followed = this.#heights;
+      this.#followed = this.#sizes;
       this.#intent = 'none';
       this.#upwardWheel = 0;
     }
@@ -252,8 +255,7 @@ export class TailFollower {
 
   #checkSize(): void {
     this.events.onOverflow(this.#overflows);
-    const { content, view } = this.#heights;
-    if (!this.#following || (content === this.#followed.content && view === this.#followed.view))
+    if (!this.#following || isSameList(Object.values(this.#sizes), Object.values(this.#followed)))
       this.#reportDistance();
     else this.#follow();
   }
@@ -273,17 +275,17 @@ export class TailFollower {
       });
       return;
     }
-    const heights = this.#heights;
+    const sizes = this.#sizes;
     // If the view's height has changed, something below the conversation grew or shrank. The text then moves with it,
     // without a glide.
-    const isSameView = heights.view === this.#followed.view;
-    this.#followed = heights;
+    const isSameView = sizes.view === this.#followed.view;
+    this.#followed = sizes;
     const rest = Math.abs(this.#distance);
     const glides = this.smooth && isSameView && rest <= FOLLOW_SNAP_PX && !prefersReducedMotion();
     if (!glides || this.#glide === undefined) {
       this.#endGlide();
       if (glides && rest > FOLLOW_LAND_PX) this.#startGlide();
-      else this.scroller.scrollTop = heights.content - heights.view;
+      else this.scroller.scrollTop = sizes.content - sizes.view;
     }
     this.#top = this.scroller.scrollTop;
   }
