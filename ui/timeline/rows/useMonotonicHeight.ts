@@ -1,6 +1,6 @@
 // Streamed text may get shorter for a moment while its Markdown is parsed again. Its row then keeps the previous
 // height, and returns to its natural height once the text is complete.
-import { useLayoutEffect, useRef, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 
 const RELEASE_MS = 120;
@@ -25,19 +25,30 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
     row.style.minHeight = '';
     held.current = { height: 0, width: 0 };
   });
+
+  useEffect(() => {
+    const row = ref.current;
+    if (!row || !streaming) return;
+    // In a wider window, the text needs fewer lines, and a row that keeps its height would end with a gap.
+    const resizes = new ResizeObserver(() => {
+      if (row.clientWidth !== held.current.width) row.style.minHeight = '';
+    });
+    resizes.observe(row);
+    return () => resizes.disconnect();
+  }, [streaming]);
   return ref;
 }
 
 const naturalHeight = (row: HTMLElement): number => row.firstElementChild?.scrollHeight ?? 0;
 
-/** The row only stays held while its text is shorter. Otherwise it would be too high once the window gets wider. */
+/** Doesn't change the style of a row that has grown, because the browser would have to lay it out once more. */
 function hold(row: HTMLElement, held: { height: number; width: number }): void {
   const width = row.clientWidth;
   const height = naturalHeight(row);
-  if (width === held.width && height < held.height) return;
+  if (width !== held.width) row.style.minHeight = '';
+  else if (height < held.height) return;
   held.height = height;
   held.width = width;
-  row.style.minHeight = '';
 }
 
 function settle(row: HTMLElement, held: number): void {
