@@ -82,6 +82,14 @@ function client(): RemoteAcpProvider {
   return new RemoteAcpProvider(callbacks);
 }
 
+/** Creates the session and connects a client to it. */
+async function connect() {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  return { provider, acpSessionId };
+}
+
 /** Sends a prompt with these steps. `said` and `steers` are what the turn's own callbacks have received. */
 function prompt(provider: RemoteAcpProvider, acpSessionId: string, steps: unknown) {
   const turn = { said: '', steers: [] as string[], error: '', ended: Promise.resolve() };
@@ -136,9 +144,7 @@ it('continues a turn after a lost connection, without repeated text and with wor
 });
 
 it('shows what the agent said just before it was asked whether it has finished', async () => {
-  await worker.createSession(address());
-  const provider = client();
-  const { acpSessionId } = (await dial(provider)).state;
+  const { provider, acpSessionId } = await connect();
   const [turnGate, loadGate] = [gateIn(dir()), gateIn(dir())];
   const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: turnGate.file }, { say: 'After.' }]);
   await expect.poll(() => turn.said).toBe('Before. ');
@@ -156,9 +162,7 @@ it('shows what the agent said just before it was asked whether it has finished',
 });
 
 it('does not ask an agent that has reported the end of its own run, because it would repeat the history', async () => {
-  await worker.createSession(address());
-  const provider = client();
-  const { acpSessionId } = (await dial(provider)).state;
+  const { provider, acpSessionId } = await connect();
   let saidLater = '';
   provider.attachSessionStream(acpSessionId, { onToken: (token) => void (saidLater += token) });
   const gate = gateIn(dir());
@@ -231,9 +235,7 @@ it('withdraws rights from a running turn while its history is loading', async ()
 });
 
 it('sends a stop over the next connection if the last one was lost', async () => {
-  await worker.createSession(address());
-  const provider = client();
-  const { acpSessionId } = (await dial(provider)).state;
+  const { provider, acpSessionId } = await connect();
   const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: gateIn(dir()).file }]);
   await expect.poll(() => turn.said).toBe('Before. ');
   workspaces.setScript({ now: 'cut' });
@@ -270,9 +272,7 @@ function loseMessages(provider: RemoteAcpProvider): AbortSignal {
 }
 
 it('returns a prompt that was lost with its connection, and repeats the stop before it', async () => {
-  await worker.createSession(address());
-  const provider = client();
-  const { acpSessionId } = (await dial(provider)).state;
+  const { provider, acpSessionId } = await connect();
   const steps = [{ say: 'Working.' }, { gate: gateIn(dir()).file }];
   const stopped = prompt(provider, acpSessionId, steps);
   await expect.poll(() => stopped.said).toBe('Working.');
@@ -290,9 +290,7 @@ it('returns a prompt that was lost with its connection, and repeats the stop bef
 });
 
 it.each(['a steer', 'a prompt that has failed'])('returns a lost prompt even if it repeats %s', async (repeated) => {
-  await worker.createSession(address());
-  const provider = client();
-  const { acpSessionId } = (await dial(provider)).state;
+  const { provider, acpSessionId } = await connect();
   const gate = gateIn(dir());
   const steered = prompt(provider, acpSessionId, [{ say: 'Begun.' }, { gate: gate.file }, 'steer 1']);
   await expect.poll(() => steered.said).toBe('Begun.');
@@ -313,9 +311,7 @@ it.each(['a steer', 'a prompt that has failed'])('returns a lost prompt even if 
 });
 
 it('reports a steer that the agent has picked up without a connection, even if it repeats its prompt', async () => {
-  await worker.createSession(address());
-  const provider = client();
-  const { acpSessionId } = (await dial(provider)).state;
+  const { provider, acpSessionId } = await connect();
   const gate = gateIn(dir());
   const text = `/script ${JSON.stringify([{ say: 'Begun.' }, { gate: gate.file }, 'steer 1'])}`;
   const turn = prompt(provider, acpSessionId, text);
@@ -331,9 +327,7 @@ it('reports a steer that the agent has picked up without a connection, even if i
 });
 
 it('does not repeat a stop if the agent has received a later prompt', async () => {
-  await worker.createSession(address());
-  const provider = client();
-  const { acpSessionId } = (await dial(provider)).state;
+  const { provider, acpSessionId } = await connect();
   const gate = gateIn(dir());
   const wait = { gate: gate.file };
   const stopped = prompt(provider, acpSessionId, [{ say: 'Stopped.' }, wait]);
@@ -353,9 +347,7 @@ it('does not repeat a stop if the agent has received a later prompt', async () =
 });
 
 it('shows that the agent is working if it refuses a prompt for that reason', async () => {
-  await worker.createSession(address());
-  const provider = client();
-  const { acpSessionId } = (await dial(provider)).state;
+  const { provider, acpSessionId } = await connect();
   provider.attachSessionStream(acpSessionId, {});
   const running = prompt(provider, acpSessionId, [{ say: 'Busy.' }, { gate: gateIn(dir()).file }]);
   await expect.poll(() => running.said).toBe('Busy.');
@@ -366,9 +358,7 @@ it('shows that the agent is working if it refuses a prompt for that reason', asy
 });
 
 it('does not stop what the agent begins after a stopped turn', async () => {
-  await worker.createSession(address());
-  const provider = client();
-  const { acpSessionId } = (await dial(provider)).state;
+  const { provider, acpSessionId } = await connect();
   provider.attachSessionStream(acpSessionId, {});
   const command = gateIn(dir());
   const steps = [`background ${command.file}`, { say: 'Stopped.' }, { gate: gateIn(dir()).file }];
