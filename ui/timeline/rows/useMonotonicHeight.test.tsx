@@ -1,5 +1,5 @@
 import { render } from '@testing-library/react';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { useMonotonicHeight } from './useMonotonicHeight';
 
 const Row = ({ streaming }: { streaming: boolean }) => (
@@ -20,4 +20,21 @@ it('keeps the height of a streaming reply, and releases it at the end even if th
   row.checkVisibility = () => false;
   rerender(<Row streaming={false} />);
   expect(row.style.minHeight).toBe('');
+});
+
+it('leaves no gap below a streaming reply that needs fewer lines in a wider window', () => {
+  let resized = () => {};
+  const observer = vi.spyOn(globalThis, 'ResizeObserver').mockImplementation(function (callback) {
+    resized = callback as () => void;
+    return { observe() {}, unobserve() {}, disconnect() {} };
+  });
+  const { container, rerender } = render(<Row streaming />);
+  const row = container.firstElementChild as HTMLElement;
+  Object.defineProperty(row.firstElementChild, 'scrollHeight', { value: 120, configurable: true });
+  for (let update = 0; update < 2; update++) rerender(<Row streaming />);
+  expect(row.style.minHeight).toBe('120px');
+  Object.defineProperty(row, 'clientWidth', { value: 900 });
+  resized();
+  expect(row.style.minHeight).toBe('');
+  observer.mockRestore();
 });
