@@ -263,10 +263,13 @@ it('returns an empty answer without a repository, a commit or git', async () => 
   const nothing = [{ isRepo: false, branch: '', prefix: '' }, [], '', '', '', '', '', '', [], noBranches, 0];
   const hollow = path.join(dir(), 'hollow');
   fs.mkdirSync(path.join(hollow, '.git'), { recursive: true });
-  for (const cwd of ['', dir(), path.join(dir(), 'gone'), hollow]) {
+  for (const cwd of ['', dir(), hollow]) {
     expect(await ask(cwd)).toEqual(nothing);
     expect(await service.resolveMergeBase(cwd)).toBe('HEAD~');
   }
+  const gone = path.join(dir(), 'gone');
+  const missing = { isRepo: false, branch: '', prefix: '', problem: `This folder is missing: ${gone}` };
+  expect(await ask(gone)).toEqual([missing, ...nothing.slice(1)]);
   const empty = { isRepo: true, branch: 'main', prefix: '', isEmpty: true };
   expect(await ask(root())).toEqual([empty, ...nothing.slice(1)]);
   expect(await service.unpushedInfo(dir())).toEqual({ ahead: 0, hasUpstream: true });

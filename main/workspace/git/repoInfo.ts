@@ -41,6 +41,7 @@ async function findProblem(cwd: string, failure: unknown): Promise<string | unde
   } catch (error) {
     return errorMessage(error);
   }
+  if (await isMissing(cwd)) return `This folder is missing: ${showInvisibleCharacters(cwd)}`;
   if (!(await isInCheckout(cwd))) return undefined;
   if (isEnoent(failure)) return 'This folder is a git repository, but git is not installed.';
   // Git may suggest a command that contains the folder's name.
@@ -62,10 +63,12 @@ async function isInCheckout(cwd: string): Promise<boolean> {
       if (folder === path.dirname(folder)) return false;
     }
   } catch {
-    // The folder itself doesn't exist.
+    // The folder can't be read.
     return false;
   }
 }
+
+export const isMissing = (folder: string): Promise<boolean> => fs.access(folder).then(() => false, isEnoent);
 
 const isEmptyFolder = (folder: string): Promise<boolean> =>
   fs.readdir(folder).then(

@@ -1,10 +1,9 @@
 // Finds out what would be lost if a worktree were deleted.
-import fs from 'node:fs/promises';
-import { isEnoent } from '@/main/core/errors';
 import type { WorktreeDirt } from '@/shared/types/git';
 import { ask } from '../git/askGit';
 import { parsePorcelain } from '../git/gitOutput';
 import type { GitService } from '../git/gitService';
+import { isMissing } from '../git/repoInfo';
 
 /**
  * Returns null if everything in the worktree is committed and pushed, or if its folder is gone. Without an upstream,
@@ -15,7 +14,7 @@ export async function inspectWorktree(
   gitService: Pick<GitService, 'unpushedInfo'>,
   cwd: string,
 ): Promise<Omit<WorktreeDirt, 'sessionId'> | null> {
-  if (await isGone(cwd)) return null;
+  if (await isMissing(cwd)) return null;
   const [folder, status, { ahead: unpushedCommits, hasUpstream }] = await Promise.all([
     ask(cwd, 'rev-parse', '--show-prefix'),
     ask(cwd, 'status', '--porcelain=v1', '-z', '--untracked-files=all'),
@@ -27,5 +26,3 @@ export async function inspectWorktree(
   const dirtyFiles = parsePorcelain(status, '').length;
   return dirtyFiles || unpushedCommits || !hasUpstream ? { dirtyFiles, unpushedCommits, hasUpstream } : null;
 }
-
-const isGone = (folder: string): Promise<boolean> => fs.access(folder).then(() => false, isEnoent);
