@@ -72,9 +72,9 @@ describe('deleting', () => {
   });
 
   it('can report beforehand which work would be lost', async () => {
-    const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone'];
+    const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone', 'Loose', 'Rebasing'];
     const sessions = await Promise.all(names.map((name) => create(name)));
-    const [, changed, pushed, ahead, gone] = sessions.map(({ cwd }) => cwd!);
+    const [, changed, pushed, ahead, gone, loose, rebasing] = sessions.map(({ cwd }) => cwd!);
     fs.writeFileSync(path.join(changed!, 'a.txt'), 'two');
     fs.mkdirSync(path.join(changed!, 'new'));
     for (const name of ['b', 'c']) fs.writeFileSync(path.join(changed!, 'new', name), '');
@@ -82,6 +82,12 @@ describe('deleting', () => {
     await git('-C', ahead!, 'checkout', '--quiet', '-b', 'ahead', '--track', 'main');
     await git('-C', ahead!, 'commit', '--quiet', '--allow-empty', '--message', 'Mine');
     fs.rmSync(gone!, { recursive: true });
+    for (const cwd of [loose!, rebasing!]) {
+      for (const title of ['First', 'Second'])
+        await git('-C', cwd, 'commit', '--quiet', '--allow-empty', '--message', title);
+    }
+    // Stops after the first commit, because the command fails.
+    await expect(git('-C', rebasing!, 'rebase', '--exec', 'false', 'main')).rejects.toThrow('false');
 
     const ask = async () => {
       const found = await main.ask('checkDirtyWorktrees', [...sessions.map(({ id }) => id), 'unknown']);
@@ -91,9 +97,16 @@ describe('deleting', () => {
       );
     };
     const unknown = [0, 0, false];
-    expect(await ask()).toEqual({ Fresh: unknown, Changed: [3, 0, false], Ahead: [0, 1, true] });
+    const commits = (count: number) => [0, count, true];
+    expect(await ask()).toEqual({
+      Changed: [3, 0, true],
+      Ahead: commits(1),
+      Loose: commits(2),
+      Rebasing: commits(2),
+    });
     fs.renameSync(root(), `${root()}-moved`);
-    expect(await ask()).toEqual({ Fresh: unknown, Changed: unknown, Pushed: unknown, Ahead: unknown });
+    const left = names.filter((name) => name !== 'Gone');
+    expect(await ask()).toEqual(Object.fromEntries(left.map((name) => [name, unknown])));
     fs.renameSync(`${root()}-moved`, root());
   });
 

@@ -71,7 +71,8 @@ export interface WorktreeDirt {
   sessionId: string;
   /** Number of changed and untracked files. */
   dirtyFiles: number;
-  /** 0 without an upstream, because the number is unknown then. */
+  /** Without a branch: the number of commits that exist only in this worktree. */
   unpushedCommits: number;
+  /** False if it is unknown what has been pushed, because the branch has no upstream. `unpushedCommits` is 0 then. */
   hasUpstream: boolean;
 }

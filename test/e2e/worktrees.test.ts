@@ -63,7 +63,7 @@ it('gives each session its own branch and files, and removes them with the sessi
   // The row moves to the archive.
   await page.getByRole('list', { name: 'Archive', exact: true }).getByTitle('First', { exact: true }).hover();
   await button(page, 'Delete First').click();
-  await page.getByText('Deleting this worktree will destroy a branch with no upstream').waitFor();
+  await page.getByText('Deleting this worktree will destroy 1 unpushed commit.').waitFor();
   await button(page, 'Delete').click();
   await expect.poll(() => existsSync(first)).toBe(false);
   await expect.poll(async () => (await git('worktree', 'list')).trim().split('\n').length).toBe(2);

@@ -1,5 +1,7 @@
 // Answers the application's questions about a local repository, and fetches, pulls and checks out. If git can't answer
 // a question, the result is empty, so that callers may ask about any folder. Only a diff that fails halfway throws.
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { FreshRuns } from '@/main/core/sharedRuns';
@@ -15,7 +17,7 @@ import {
   type UntrackedLineCounts,
 } from '@/shared/types/git';
 import { BEFORE_FIRST_COMMIT, isGitRef, ORIGIN_REF_PREFIX } from '@/shared/utils/gitRefs';
-import { ask, askLine, isInWorkingTree, QUERY, QUERY_OPTIONS } from './askGit';
+import { ask, askLine, findGitDir, isInWorkingTree, QUERY, QUERY_OPTIONS } from './askGit';
 import { FileTexts } from './fileTexts';
 import {
   BRANCH_FORMAT,
@@ -55,7 +57,9 @@ const DIFF = [
 const isOption = (ref: string): boolean => ref.startsWith('-');
 
 interface UnpushedInfo {
+  /** Without a branch: the number of commits that no branch and no tag contains. */
   ahead: number;
+  /** False if the branch has no upstream, so that `ahead` is unknown. */
   hasUpstream: boolean;
 }
 
@@ -181,7 +185,11 @@ export class GitService {
 
   async unpushedInfo(cwd: string): Promise<UnpushedInfo> {
     if (!(await this.isRepo(cwd))) return { ahead: 0, hasUpstream: true };
-    const count = await askLine(cwd, 'rev-list', '--count', '@{upstream}..HEAD', '--');
+    const isDetached = (await this.currentBranch(cwd)) === 'HEAD';
+    const commits = isDetached
+      ? ['HEAD', ...(await unappliedCommits(cwd)), '--not', '--branches', '--tags', '--remotes']
+      : ['@{upstream}..HEAD'];
+    const count = await askLine(cwd, 'rev-list', '--count', ...commits, '--');
     return { ahead: Number(count) || 0, hasUpstream: count !== null };
   }
 
@@ -278,6 +286,13 @@ export class GitService {
     const result = await runGit(cwd, ['-c', 'branch.autoSetupMerge=true', 'switch', ...target]);
     if (result.exitCode !== 0) throw new Error(gitFailure(result, `checkout ${branch}`));
   }
+}
+
+/** During a rebase, HEAD lacks the commits that git has not applied yet. Returns the id of the last one, if any. */
+async function unappliedCommits(cwd: string): Promise<string[]> {
+  const git = await findGitDir(cwd);
+  const id = git && (await readFile(path.join(git.gitDir, 'rebase-merge/orig-head'), 'utf8').catch(() => ''));
+  return id ? [id.trim()] : [];
 }
 
 /** Returns the id of a tree without files, which depends on the repository's hash algorithm. */

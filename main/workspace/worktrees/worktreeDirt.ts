@@ -6,9 +6,9 @@ import type { GitService } from '../git/gitService';
 import { isMissing } from '../git/repoInfo';
 
 /**
- * Returns null if everything in the worktree is committed and pushed, or if its folder is gone. Without an upstream,
- * git can't tell what has been pushed, so a worktree without a branch always counts as a loss. So does one that git
- * can't read, for example because its repository has moved.
+ * Returns null if nothing would be lost, or if the worktree's folder is gone. A branch without an upstream always counts
+ * as a loss, because git can't tell what has been pushed. So does a worktree that git can't read, for example because
+ * its repository has moved.
  */
 export async function inspectWorktree(
   gitService: Pick<GitService, 'unpushedInfo'>,
