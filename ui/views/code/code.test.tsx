@@ -1,4 +1,5 @@
 // Tests the code mode with a main process whose replies each test controls.
+import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
@@ -7,6 +8,7 @@ import type { Project } from '@/shared/types/project';
 import type { SessionMeta } from '@/shared/types/session';
 import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
+import { queryClient } from '@/ui/foundation/queryClient';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -90,9 +92,11 @@ const tabState = (tabs: SessionMeta[], activeSessionId: string | null): RoutedEv
 const show = () =>
   act(async () => {
     render(
-      <CodeModeSessionProvider>
-        <CodeViewContainer />
-      </CodeModeSessionProvider>,
+      <QueryClientProvider client={queryClient}>
+        <CodeModeSessionProvider>
+          <CodeViewContainer />
+        </CodeModeSessionProvider>
+      </QueryClientProvider>,
     );
   });
 const click = (name: string | RegExp) => act(async () => screen.getByRole('button', { name }).click());
@@ -310,7 +314,10 @@ it('deletes a project with its sessions, and shows the first remaining session',
     route({ type: 'sessionMetasChanged', sessions: sessions.filter(({ projectId }) => projectId !== id) });
   };
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  sessions = [session('one'), session('two', 'home')];
+  answers.checkDirtyWorktrees = (ids: string[]) =>
+    ids.map((sessionId) => ({ sessionId, dirtyFiles: 3, unpushedCommits: 0, hasUpstream: true }));
+  const inWorktree = { isWorktree: true, cwd: '/worktrees/one' };
+  sessions = [session('one', 'shop', inWorktree), session('two', 'home', inWorktree)];
   await show();
   await open('one');
   const menu = screen.getByRole('button', { name: 'Project options for shop' });
@@ -318,7 +325,7 @@ it('deletes a project with its sessions, and shows the first remaining session',
   await act(async () => screen.getByRole('menuitem', { name: 'Delete project' }).click());
   const confirm = () => act(async () => screen.getByRole('button', { name: 'Delete project' }).click());
   // The dialog opens only after the menu has closed.
-  await screen.findByRole('dialog');
+  await screen.findByText('Deleting this project will destroy 3 uncommitted files.');
   await confirm();
   expect(screen.getByRole('dialog')).toBeTruthy();
   expect(active()).toBe('one');

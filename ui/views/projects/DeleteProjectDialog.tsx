@@ -4,7 +4,9 @@ import { loggableError } from '@/ui/foundation/errorMessage';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { showToast } from '@/ui/foundation/toast';
+import { useWorktreeDirt, worktreeWarning } from '../sessions/worktreeDirt';
 import type { ProjectRef } from './RenameProjectDialog';
 
 interface DeleteProjectDialogProps {
@@ -16,6 +18,11 @@ interface DeleteProjectDialogProps {
 
 export function DeleteProjectDialog({ project, onConfirm, onCancel }: DeleteProjectDialogProps) {
   const [isDeleting, setDeleting] = useState(false);
+  // The project loses its sessions while it is being deleted, but the warning must not change.
+  const [sessions] = useState(() =>
+    useSessionDataStore.getState().sessions.filter(({ projectId }) => projectId === project.id),
+  );
+  const { dirt, isChecking } = useWorktreeDirt(sessions);
 
   async function confirm() {
     setDeleting(true);
@@ -42,9 +49,11 @@ export function DeleteProjectDialog({ project, onConfirm, onCancel }: DeleteProj
               on the number of sessions, this may take a few moments. This action cannot be undone.
             </>
           }
+          alert={worktreeWarning(dirt, 'this project')}
           confirmLabel="Delete project"
           busyLabel="Deleting…"
           confirmVariant="destructive"
+          canConfirm={!isChecking}
           isBusy={isDeleting}
           onConfirm={() => void confirm()}
           onCancel={onCancel}

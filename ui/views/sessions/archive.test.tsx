@@ -84,7 +84,9 @@ const warning = async () => (await screen.findByRole('alert')).textContent;
 it('names everything that is lost with the worktrees', () => {
   const entries = [dirt('a', { dirtyFiles: 3, hasUpstream: false }), dirt('b', { unpushedCommits: 1 })];
   expect(
-    [[], entries.slice(1), entries, [dirt('c', { hasUpstream: false }), entries[0]!]].map(worktreeWarning),
+    [[], entries.slice(1), entries, [dirt('c', { hasUpstream: false }), entries[0]!]].map((lost) =>
+      worktreeWarning(lost),
+    ),
   ).toEqual([
     undefined,
     'Deleting this worktree will destroy 1 unpushed commit.',

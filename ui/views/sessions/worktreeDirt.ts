@@ -47,8 +47,11 @@ function noUpstreamClause(dirt: readonly WorktreeDirt[]): string | false {
   return count > 0 && `${branches} with no upstream (push state cannot be verified)`;
 }
 
-/** Returns undefined if nothing would be lost. */
-export function worktreeWarning(dirt: readonly WorktreeDirt[]): string | undefined {
+/** Returns undefined if nothing would be lost. `deleted` is what the user is about to delete. */
+export function worktreeWarning(
+  dirt: readonly WorktreeDirt[],
+  deleted = dirt.length === 1 ? 'this worktree' : 'these worktrees',
+): string | undefined {
   if (dirt.length === 0) return undefined;
   const sum = (field: 'dirtyFiles' | 'unpushedCommits') => dirt.reduce((total, each) => total + each[field], 0);
   const losses = [
@@ -56,6 +59,5 @@ export function worktreeWarning(dirt: readonly WorktreeDirt[]): string | undefin
     loss(sum('unpushedCommits'), 'unpushed commit'),
     noUpstreamClause(dirt),
   ];
-  const worktrees = dirt.length === 1 ? 'this worktree' : 'these worktrees';
-  return `Deleting ${worktrees} will destroy ${losses.filter(Boolean).join(', ')}.`;
+  return `Deleting ${deleted} will destroy ${losses.filter(Boolean).join(', ')}.`;
 }
