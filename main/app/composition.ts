@@ -130,6 +130,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     gitService,
     worktreeService,
     scratchDir: (sessionId) => path.join(host.paths.dataDir(), 'workdirs', sessionId),
+    workingSessions: () =>
+      sessionStore.listMeta().filter(({ id }) => messageSender.isBusy(id) || terminalAttention.has(id)),
   });
   const messageSender: MessageSender = createMessagingServices({
     ...core,

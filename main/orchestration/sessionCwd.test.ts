@@ -6,12 +6,14 @@ import { GitService } from '@/main/workspace/git/gitService';
 import { runGitStrict } from '@/main/workspace/git/runGit';
 import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import type { Project } from '@/shared/types/project';
+import type { SessionMeta } from '@/shared/types/session';
 import { BEFORE_FIRST_COMMIT } from '@/shared/utils/gitRefs';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { type SessionContext, SessionCwdResolver } from './sessionCwd';
 
 const { dir, root, git, write, commit } = useGitRepository();
 let resolver: SessionCwdResolver;
+let working: SessionMeta[];
 
 const inDir = (...names: string[]) => path.join(dir(), ...names);
 const session = (fields: Partial<SessionContext>): SessionContext => ({
@@ -37,11 +39,13 @@ beforeEach(async () => {
     project('bare', ' '),
   ] as Project[];
   const gitService = new GitService();
+  working = [];
   resolver = new SessionCwdResolver({
     projectStore: { listProjects: async () => projects },
     gitService,
     worktreeService: new WorktreeService({ worktreesRoot: inDir('worktrees'), gitService }),
     scratchDir: (id) => inDir('workdirs', id),
+    workingSessions: () => working,
     homeDir: () => inDir('home'),
   });
 });
@@ -178,6 +182,20 @@ describe("in the user's checkout", () => {
     await git('checkout', '--quiet', '--detach');
     expect(await checkOut('HEAD')).toMatchObject({ baseRef });
     expect(await resolver.resolve(session({ baseRef: 'HEAD' }))).toMatchObject({ isWorktree: true, baseRef });
+  });
+
+  it('keeps the branch while the agent of another session works there', async () => {
+    const work = (cwd: string) => void (working = [{ title: 'Prices', cwd } as SessionMeta]);
+    write('web/a.txt', '');
+    fs.symlinkSync(path.join(root(), 'web'), inDir('link'));
+    work(inDir('link'));
+    await expect(checkOut('fix')).rejects.toThrow('“Prices” is working on another branch in this folder.');
+    await checkOut('main');
+    expect(await state()).toEqual(['main', 'One']);
+    await git('worktree', 'add', '--quiet', '--detach', inDir('worktree'));
+    work(inDir('worktree'));
+    await checkOut('fix');
+    expect(await state()).toEqual(['fix', 'One']);
   });
 
   it('changes nothing without a branch, or if uncommitted changes are in the way', async () => {

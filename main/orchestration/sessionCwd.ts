@@ -8,10 +8,11 @@ import { errorMessage, GitCheckoutError, GitWorktreeError, isEnoent, loggedMessa
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import type { ProjectStore } from '@/main/sessions/projectStore';
+import { askLine } from '@/main/workspace/git/askGit';
 import type { GitService } from '@/main/workspace/git/gitService';
 import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
-import type { Session } from '@/shared/types/session';
+import type { Session, SessionMeta } from '@/shared/types/session';
 import {
   BEFORE_FIRST_COMMIT,
   CHECKED_OUT,
@@ -19,6 +20,7 @@ import {
   localBranchesByUpstream,
   parseRemoteRef,
 } from '@/shared/utils/gitRefs';
+import { localCwd } from '@/shared/utils/sessions';
 
 const log = createLogger('SessionCwdResolver');
 
@@ -57,6 +59,8 @@ export interface SessionCwdResolverDeps {
   >;
   /** Returns the private folder of a session. */
   scratchDir(sessionId: string): string;
+  /** Returns the sessions whose agents are working. */
+  workingSessions(): SessionMeta[];
   homeDir?(): string;
 }
 
@@ -139,9 +143,23 @@ export class SessionCwdResolver {
   private async checkOut(cwd: string, baseRef: string): Promise<void> {
     const { branch, remote } = await this.localBranch(cwd, baseRef);
     if (!isGitRef(branch)) throw new GitCheckoutError(`invalid base ref "${branch}"`);
+    await this.requireNoAgentOnOtherBranch(cwd, branch);
     await this.deps.gitService.checkout(cwd, branch, remote).catch((cause: unknown) => {
       throw new GitCheckoutError(errorMessage(cause), cause);
     });
+  }
+
+  /** If the branch changed under a working agent, the agent's next commit would land on the wrong one. */
+  private async requireNoAgentOnOtherBranch(cwd: string, branch: string): Promise<void> {
+    const sessions = this.deps.workingSessions();
+    if (sessions.length === 0 || (await this.deps.gitService.branches(cwd)).current === branch) return;
+    const checkout = await gitDirOf(cwd);
+    for (const session of sessions) {
+      if ((await gitDirOf(localCwd(session) ?? '')) !== checkout) continue;
+      throw new GitCheckoutError(
+        `“${session.title}” is working on another branch in this folder. Wait until it has finished, or tick “Worktree”.`,
+      );
+    }
   }
 
   /**
@@ -167,6 +185,9 @@ export class SessionCwdResolver {
     }
   }
 }
+
+/** Each checkout of a repository has a git directory of its own. */
+const gitDirOf = (cwd: string): Promise<string | null> => askLine(cwd, 'rev-parse', '--absolute-git-dir');
 
 /**
  * Fails if the folder can't be reached, e.g. on a drive that isn't connected. Otherwise the project would be treated as
