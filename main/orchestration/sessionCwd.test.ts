@@ -35,6 +35,7 @@ beforeEach(async () => {
     project('plain', inDir('plain')),
     project('new', inDir('new')),
     project('away', inDir('away')),
+    project('landing', path.join(root(), 'landing')),
     project('own', root(), true),
     project('bare', ' '),
   ] as Project[];
@@ -96,6 +97,15 @@ it('counts no earlier commits if the private folder is inside a repository', asy
   await runGitStrict(dir(), ['commit', '--quiet', '--allow-empty', '--message', 'Settings']);
   const head = (await runGitStrict(dir(), ['rev-parse', 'HEAD'])).trim();
   expect(await resolver.resolve(session({ projectId: 'gone' }))).toMatchObject({ baseRef: head });
+});
+
+it("is the project's folder until its repository contains it, and then a worktree", async () => {
+  const start = () => resolver.resolve(session({ projectId: 'landing' }));
+  write('landing/index.html', 'Hello');
+  const baseRef = (await git('rev-parse', 'HEAD')).trim();
+  expect(await start()).toEqual({ cwd: path.join(root(), 'landing'), isWorktree: false, baseRef });
+  await commit('Landing');
+  expect(await start()).toMatchObject({ isWorktree: true });
 });
 
 it('reports why a folder cannot be used', async () => {

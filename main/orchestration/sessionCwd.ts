@@ -13,13 +13,7 @@ import type { GitService } from '@/main/workspace/git/gitService';
 import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { Session, SessionMeta } from '@/shared/types/session';
-import {
-  BEFORE_FIRST_COMMIT,
-  CHECKED_OUT,
-  isGitRef,
-  localBranchesByUpstream,
-  parseRemoteRef,
-} from '@/shared/utils/gitRefs';
+import { CHECKED_OUT, isGitRef, localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
 import { localCwd } from '@/shared/utils/sessions';
 
 const log = createLogger('SessionCwdResolver');
@@ -75,8 +69,8 @@ export class SessionCwdResolver {
     // The page uses the id of the default project before its record exists.
     if (project ? project.isDefault : projectId === HOME_PROJECT_ID) return { kind: 'home' };
     if (!project?.folderPath.trim()) return { kind: 'fallback' };
-    const { isRepo, isEmpty, problem } = await this.deps.gitService.repoInfo(project.folderPath);
-    if (!isRepo || isEmpty) return { kind: 'folder', project, problem };
+    const { isRepo, isEmpty, isUncommitted, problem } = await this.deps.gitService.repoInfo(project.folderPath);
+    if (!isRepo || isEmpty || isUncommitted) return { kind: 'folder', project, problem };
     return { kind: isWorktree === false ? 'checkout' : 'worktree', project };
   }
 
@@ -103,7 +97,8 @@ export class SessionCwdResolver {
       case 'folder': {
         await requireFolder(choice.project);
         const folder = { cwd: choice.project.folderPath, isWorktree: false };
-        if (!choice.problem) return { ...folder, baseRef: BEFORE_FIRST_COMMIT };
+        // The folder may be in a repository whose commits don't contain it.
+        if (!choice.problem) return { ...folder, baseRef: await this.deps.gitService.headCommit(folder.cwd) };
         // If the user expects a worktree or another branch, the agent must not change what is checked out here.
         if (session.isWorktree !== false || session.baseRef) throw new GitWorktreeError(choice.problem);
         return folder;

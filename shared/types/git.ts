@@ -8,6 +8,8 @@ export interface RepoInfo {
   prefix: string;
   /** There are no commits yet, so neither a worktree nor another branch can be checked out. */
   isEmpty?: true;
+  /** The checked-out commit contains nothing of this folder, so a worktree would lack it. */
+  isUncommitted?: true;
   /** For the user: why git can't open the folder's repository. Missing if it can, and for a folder without one. */
   problem?: string;
 }

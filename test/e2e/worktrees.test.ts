@@ -96,11 +96,14 @@ it("says why a session gets no worktree if git can't open the repository, and no
 
 it("follows the user's own git commands in a project that is a folder of its repository", async () => {
   const { root, git, write, commit } = repository;
+  write('a.txt', '');
+  await commit('first');
   write('packages/web/a.txt', 'old\n');
-  await commit('old');
-  await git('branch', 'feature');
   const { page, sessions } = await startShared();
   await beginProject(page, path.join(root(), 'packages/web'));
+  await page.getByText("No worktree: This folder isn't committed on the current branch.").waitFor();
+  await commit('old');
+  await git('branch', 'feature');
   await button(page, 'Branch: main').waitFor();
   await page.getByLabel('Use worktree').click();
   await git('switch', '--quiet', 'feature');

@@ -83,14 +83,15 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const { model = defaults.model, permissionMode = defaults.permissionMode, isWorktree = true } = draft?.choices ?? {};
   const codeFolder = mode === 'code' ? project?.folderPath : undefined;
   const gitStart = useGitStart(codeFolder, draft?.choices);
-  const repoProblem = useRepoProblem(codeFolder);
   const environment =
     launchEnvironment(mode, remoteWorkspace, draft?.choices?.environment) ?? LOCAL_SESSION_ENVIRONMENT;
   const isRemote = environment.kind === 'remote';
+  const repoProblem = useRepoProblem(isRemote ? undefined : codeFolder);
+  const hasWorktree = isRemote || (isWorktree && repoProblem === undefined);
   const paths = {
     fileSearchCwd: project?.folderPath,
     // In a worktree, the agent works at the top of the repository.
-    filePrefix: gitStart && (gitStart.isWorktree || isRemote) ? gitStart.prefix : '',
+    filePrefix: gitStart && hasWorktree ? gitStart.prefix : '',
   };
   const cwd = usePrewarmCommandDiscovery(mode, projectId, mode === 'code' ? isWorktree : undefined);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
@@ -132,11 +133,11 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     if (localFile !== undefined) return showToast('error', `Could not send ${localFile}: ${REMOTE_FILE_REFUSAL}`);
     const { submitFirstPrompt, settleFirstPrompt } = store.getState();
     const sent = submitFirstPrompt(draftId);
-    // If git can't open the repository, the controls have said that the session works in the folder as it is.
+    // If there is a problem, the controls have said that the session works in the folder as it is.
     const repoFolder = repoProblem === undefined ? codeFolder : undefined;
     // In the user's own checkout, the branch must stay unless the user has picked another one. This page may not know
     // yet that it has changed.
-    const shownRef = isWorktree || isRemote ? gitStart?.baseRef : undefined;
+    const shownRef = hasWorktree ? gitStart?.baseRef : undefined;
     try {
       // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
       await fetchParts();

@@ -5,7 +5,7 @@ import { errorMessage, isEnoent } from '@/main/core/errors';
 import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { RepoInfo } from '@/shared/types/git';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
-import { QUERY, QUERY_OPTIONS } from './askGit';
+import { ask, QUERY, QUERY_OPTIONS } from './askGit';
 import { gitFailure, runGit, runGitStrict } from './runGit';
 
 const NO_REPOSITORY: RepoInfo = { isRepo: false, branch: '', prefix: '' };
@@ -17,13 +17,18 @@ export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
     const result = await runGit(cwd, [...QUERY, ...query], QUERY_OPTIONS);
     const [isInside, prefix = '', branch = ''] = result.stdout.split('\n');
     const isRepo = isInside === 'true';
-    if (result.exitCode === 0) return { isRepo, branch, prefix };
+    if (result.exitCode === 0) {
+      const info = { isRepo, branch, prefix };
+      // This lists only the folder's own content.
+      const isUncommitted = prefix !== '' && (await ask(cwd, 'ls-tree', '--name-only', 'HEAD')) === '';
+      return isUncommitted ? { ...info, isUncommitted } : info;
+    }
     if (!isInside) throw new Error(gitFailure(result, 'rev-parse'));
     // Git has opened the repository, but its branch has no commit. That is normal for a new branch. If the branch is
     // damaged, the next command fails too.
-    const ask = (...args: string[]) => runGitStrict(cwd, [...QUERY, ...args], QUERY_OPTIONS);
-    const unborn = { isRepo, branch: (await ask('symbolic-ref', '--short', 'HEAD')).trim(), prefix };
-    const refs = await ask('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes');
+    const askStrict = (...args: string[]) => runGitStrict(cwd, [...QUERY, ...args], QUERY_OPTIONS);
+    const unborn = { isRepo, branch: (await askStrict('symbolic-ref', '--short', 'HEAD')).trim(), prefix };
+    const refs = await askStrict('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes');
     return refs ? unborn : { ...unborn, isEmpty: true };
   } catch (error) {
     const problem = await findProblem(cwd, error);

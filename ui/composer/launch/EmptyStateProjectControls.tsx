@@ -36,9 +36,9 @@ export const EmptyStateProjectControls = memo(function EmptyStateProjectControls
   const { choose } = useSessionStoreRef().getState();
   const codeFolder = mode === 'code' ? folderPath : undefined;
   const start = useGitStart(codeFolder, choices);
-  const problem = useRepoProblem(codeFolder);
   const environment = launchEnvironment(mode, useConfig().remoteWorkspace, choices?.environment);
   const isRemote = environment?.kind === 'remote';
+  const problem = useRepoProblem(isRemote ? undefined : codeFolder);
   return (
     <div className="@container mb-2 shrink-0">
       <div className={cn('flex items-center gap-2', environment && '@max-xl:flex-wrap')}>
@@ -55,8 +55,11 @@ export const EmptyStateProjectControls = memo(function EmptyStateProjectControls
             <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(draftId, { environment: kind })} />
           </div>
         )}
-        {start && <ComposerLaunchControls key={draftId} {...start} draftId={draftId} isRemote={isRemote} />}
-        {problem && !isRemote && <NoWorktreeNotice problem={problem} />}
+        {problem ? (
+          <NoWorktreeNotice problem={problem} />
+        ) : (
+          start && <ComposerLaunchControls key={draftId} {...start} draftId={draftId} isRemote={isRemote} />
+        )}
       </div>
     </div>
   );

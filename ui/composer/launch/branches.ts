@@ -85,8 +85,11 @@ export function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
   return info?.isRepo ? info : undefined;
 }
 
-/** Why the folder's repository can't be used. */
-export const useRepoProblem = (cwd: string | undefined): string | undefined => useGitAnswer(cwd)?.problem;
+/** Why a local session gets no worktree, although the folder is in a repository. */
+export function useRepoProblem(cwd: string | undefined): string | undefined {
+  const info = useGitAnswer(cwd);
+  return info?.isUncommitted ? "This folder isn't committed on the current branch." : info?.problem;
+}
 
 const NO_OPTIONS: readonly BranchOption[] = [];
 
