@@ -12,6 +12,7 @@ import { useTempDir } from '@/test/support/tempDir';
 import { flushAcpTrace, setAcpLogDir } from '../process/acpTrace';
 import type { AcpRequestHandler, StreamCallbacks } from '../types';
 import { AcpSessionProvider } from './acpSessionProvider';
+import { INITIALIZE_TIMEOUT_MS } from './harnessConnection';
 
 const tempDir = useTempDir();
 let executable: string;
@@ -324,6 +325,24 @@ describe('a failing agent', () => {
         'retrying',
         'failed',
       ]);
+  });
+
+  it('is replaced if it has not answered within a minute, and ends with everything that it has started', async () => {
+    const [script, helper, wrapper] = ['script.json', 'helper', 'wrapper'].map((name) => path.join(tempDir(), name));
+    writeFileSync(script!, '{"methods":{"initialize":{"never":true}}}');
+    writeFileSync(wrapper!, `#!/bin/sh\nsleep 600 & echo $! > ${helper}\nexec ${executable} "$@"`, { mode: 0o755 });
+    const { provider, records } = start(script, wrapper);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const opening = expect(provider.newSession(tempDir())).rejects.toThrow('Harness initialization failed');
+    await expect.poll(() => records().at(-1)).toMatchObject({ method: 'initialize' });
+    vi.advanceTimersByTime(INITIALIZE_TIMEOUT_MS);
+    vi.useRealTimers();
+    await opening;
+    const pids = [Number(records()[0]!.pid), Number(readFileSync(helper!, 'utf8'))];
+    await expect.poll(() => pids.some(isRunning)).toBe(false);
+
+    writeFileSync(script!, '{}');
+    await provider.newSession(tempDir());
   });
 
   it.each([

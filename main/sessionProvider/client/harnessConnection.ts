@@ -12,6 +12,8 @@ import { clearProcessMemoryCache, readProcessMemory } from '@/main/core/diagnost
 import { StartAbandonedError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
+import { signalProcessGroup } from '@/main/core/processGroup';
+import { withDeadline } from '@/main/core/withDeadline';
 import { vendorMeta } from '@/shared/acp/capabilities';
 import { AGENT_CAPABILITY, CLIENT_OPT_INS, VENDOR_KEY } from '@/shared/acp/vendor';
 import { resolveNodeBinDir, resolveTavrinSkillsDir } from '../process/harnessLaunch';
@@ -30,6 +32,8 @@ import { CLIENT_INFO } from './clientRequests';
 const log = createLogger('acp');
 
 const INITIALIZATION_FAILED = 'Harness initialization failed';
+/** If the agent hasn't answered by then, it hangs. Without a limit, every session would wait for it forever. */
+export const INITIALIZE_TIMEOUT_MS = 60_000;
 /** How long to wait for the last output of a process that has exited. */
 const LAST_OUTPUT_WAIT_MS = 1_000;
 
@@ -119,7 +123,8 @@ export class HarnessConnection {
       peer = await this.createPeer(signal);
       this.adopt(peer);
       signal.throwIfAborted();
-      this.readDeclarations(await peer.connection.initialize(initializeParams()));
+      const answer = peer.connection.initialize(initializeParams());
+      this.readDeclarations(await withDeadline(INITIALIZE_TIMEOUT_MS, answer, 'no answer'));
       // The agent may have been stopped while it was answering.
       signal.throwIfAborted();
     } catch (cause) {
@@ -127,7 +132,8 @@ export class HarnessConnection {
       this.harnessStartupError = reason;
       const isAbandoned = signal.aborted;
       log[isAbandoned ? 'info' : 'error'](`initialize failed — ${reason}`, new Error(INITIALIZATION_FAILED, { cause }));
-      void this.dispose();
+      // If the agent hangs, what it has started may hang too, and would outlive the application.
+      void this.dispose().then(() => peer && signalProcessGroup(peer.process, 'SIGKILL'));
       const FailedStart = isAbandoned ? StartAbandonedError : Error;
       throw new FailedStart(`${reason}. Run the Vexel CLI in a terminal to see why.`, { cause });
     }
