@@ -293,6 +293,19 @@ it('keeps half a reply when the agent dies, returns its steers, and continues wi
   expect(received('session/load')).toHaveLength(1);
 });
 
+it('keeps a prompt with half a reply when the sign-in expires, and returns its steers', async () => {
+  const gate = gateIn(home());
+  const prompt = heldTurn(gate, 'fail auth');
+  const sent = send(prompt);
+  await when('streamToken');
+  await fixture.handler.steer(fixture.session.id, 'Left');
+  gate.open();
+  expect(await sent).toBe('delivered');
+  expect(eventsOf('authRequired')).toHaveLength(1);
+  expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
+  expect(storedTexts()).toEqual([`user: ${prompt}`, `assistant: ${spoken()}`]);
+});
+
 it('keeps the refusal of a prompt with the conversation until the next prompt', async () => {
   const shownLater = async () => (await loadNonStreamingMessages(stored(), logs())).context.turnError?.text;
   await send('/script [{"stop":"refusal"}]');

@@ -106,9 +106,8 @@ async function sendPrompt(
   }
   if (typeof turn === 'string') return turn;
   await turn.ended;
-  const isAnswered = !turn.context.authRequired && !turn.context.undelivered;
   // If the application is exiting, the prompt has stayed in the conversation, so the composer must not take it back.
-  return isAnswered || pending.prompt ? 'delivered' : 'refused';
+  return !turn.context.undelivered || pending.prompt ? 'delivered' : 'refused';
 }
 
 /** Evaluated late, so that a choice which the user makes while the session starts takes effect. */

@@ -94,18 +94,18 @@ async function finishTurn(
   const { signal } = pending.abort;
   const endedWell = !pending.hasFailed && !signal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
-  const returnsToComposer = (context.authRequired || context.undelivered) && pending.prompt && !pending.keepsPrompt;
+  const returnsToComposer = context.undelivered && pending.prompt && !pending.keepsPrompt;
   if (returnsToComposer) await takePromptBack(sessionStore, pending, context);
   // Store waiting steers only on exit. Otherwise they return to the composer, or the agent still picks them up.
   else await persistStreamContext(sessionStore, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   pending.endTurn();
   // Nothing more can arrive from an unprompted turn that was stopped before this one.
   agentRuns.forgetStopped(id);
-  // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop doesn't return
-  // them if the turn ends first.
+  // Return the steers that are left. An agent that is gone, or is restarted after a sign-in, neither uses nor returns
+  // them, and a stop doesn't return them if the turn ends first.
   const isHarnessGone =
     acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId || snap.turnError?.kind === 'remote_dead';
-  if ((isHarnessGone || signal.aborted) && context.steerPrompts.length > 0) {
+  if ((isHarnessGone || context.authRequired || signal.aborted) && context.steerPrompts.length > 0) {
     pageMessenger.post({
       type: 'steerQueueDropped',
       sessionId: id,
@@ -194,7 +194,7 @@ function buildStreamCallbacks(
       // What a busy agent has streamed since belongs to its other work.
       const isBusy = turnError.text === STILL_WORKING;
       if ((isBusy || !hasOutput(context)) && !continuesRemotely) context.undelivered = true;
-      if (!context.authRequired && !continuesRemotely) recordFailure(context, turnError);
+      if (!continuesRemotely) recordFailure(context, turnError);
       stream.end();
       log.error({ sessionId, turnErrorKind: turnError.kind }, 'send: agent error');
       pageMessenger.error(sessionId, turnError);
