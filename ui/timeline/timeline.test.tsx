@@ -1,10 +1,12 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEventOf } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { ModeSessionProvider, TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
 import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AgentTimelineView } from './AgentTimelineView';
 import { PermissionPrompt } from './PermissionPrompt';
@@ -331,6 +333,13 @@ it("answers a subagent's request, and leaves the session's own request open", ()
   expect(calls).toEqual([['approveToolCall', 'c1', 'allow_once', undefined, 'yes']]);
   expect(useSubagentStore.getState().pendingApprovals).toEqual([]);
   expect(test.session().pendingApproval?.toolCallId).toBe('own');
+});
+
+it("names the session of a subagent's request if another one is on screen", () => {
+  useSessionDataStore.setState({ sessions: [{ id: 'other', title: 'Sort the letters' } as SessionMeta] });
+  const request = asks('c1', { sessionId: 'other', subagentSessionId: 'child' });
+  const { container } = render(<PermissionPrompt sessionId="other" approval={request} />, { wrapper });
+  expect(container.textContent).toContain('Child: child · Sort the letters');
 });
 
 it('says what the agent is doing, and for how long', () => {

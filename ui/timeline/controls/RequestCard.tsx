@@ -6,6 +6,8 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { focusConversation, focusGroup } from '@/ui/foundation/kit/returnFocus';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { wasPressedIn } from '@/ui/foundation/kit/strayPresses';
+import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AnimatedCollapse } from './AnimatedCollapse';
 import { FoldChevron } from './FoldChevron';
@@ -111,9 +113,17 @@ export function RequestContent(props: RequestContentProps) {
   );
 }
 
+/** Names the subagent and, unless it is on screen, the conversation that the subagent belongs to. */
 function ChildLine({ parentId, childId }: { parentId: string; childId: string }) {
   const title = useSubagentStore(({ parents }) => parents[parentId]?.children[childId]?.association.title);
+  const isOnScreen = useSessionStore(({ activeSessionId }) => activeSessionId === parentId);
+  const parentTitle = useSessionEntry(parentId)?.title;
   return (
-    <div className="mb-1 truncate px-1 text-xs text-muted-foreground">{`Child: ${showInvisibleCharacters(title || childId)}`}</div>
+    <div className="mb-1 flex px-1 text-xs text-muted-foreground">
+      <span className="truncate">{`Child: ${showInvisibleCharacters(title || childId)}`}</span>
+      {!isOnScreen && parentTitle && (
+        <span className="max-w-1/2 shrink-0 truncate whitespace-pre">{` · ${showInvisibleCharacters(parentTitle)}`}</span>
+      )}
+    </div>
   );
 }
