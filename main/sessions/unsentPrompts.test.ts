@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, expect, it, vi } from 'vitest';
 import { whenAllWritten } from '@/main/core/keyedWriteQueue';
 import { useTempDir } from '@/test/support/tempDir';
-import { SLOW_WRITE_MS, UnsentPrompts } from './unsentPrompts';
+import { RETRY_DELAY_MS, SLOW_WRITE_MS, UnsentPrompts } from './unsentPrompts';
 
 vi.mock('node:timers/promises', { spy: true });
 
@@ -30,6 +30,22 @@ it('tells the user once while the disk is full, and stores the text on exit if t
   full.mockRestore();
   await prompts.whenWritten();
   expect(new UnsentPrompts(file()).list()).toEqual([prompt('Mi')]);
+});
+
+it('stores the text soon after there is room again, even if the user types nothing more', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const prompts = new UnsentPrompts(file());
+  const full = vi.spyOn(fs.promises, 'writeFile').mockRejectedValue(new Error('no space left on device'));
+  for (const text of ['M', 'Mi']) {
+    prompts.keep({ ...prompt(text), isSubmitted: true });
+    await whenAllWritten();
+  }
+  full.mockRestore();
+  expect(vi.getTimerCount()).toBe(1);
+  vi.advanceTimersByTime(RETRY_DELAY_MS);
+  await whenAllWritten();
+  expect(new UnsentPrompts(file()).list()).toMatchObject([{ text: 'Mi' }]);
 });
 
 it('tells the user if the disk hangs', async () => {

@@ -17,6 +17,9 @@ const log = createLogger('unsentPrompts');
 /** Changes within this time are written together. */
 const WRITE_DELAY_MS = 100;
 
+/** The user may free up disk space and type nothing more, so a failed write is repeated after this time. */
+export const RETRY_DELAY_MS = 5_000;
+
 /** If a write takes longer, the disk probably hangs. */
 export const SLOW_WRITE_MS = 10_000;
 
@@ -31,6 +34,8 @@ export class UnsentPrompts {
   /** Ends the delay of the write that is waiting. */
   private writeNow = (): void => {};
   private isStored = true;
+  /** Repeats a failed write. */
+  private retryTimer: NodeJS.Timeout | undefined;
   /** Call this when a page reads the prompts. */
   markRead = (): void => {};
   /** Resolves once the first page has reported what an earlier version stored there, and has read the prompts. */
@@ -115,14 +120,18 @@ export class UnsentPrompts {
     void this.writes.enqueue(this.file, async () => {
       await Promise.race([delay(WRITE_DELAY_MS), isHurried]);
       this.isWriteWaiting = false;
+      clearTimeout(this.retryTimer);
       const written = atomicWriteJson(this.file, this.list());
       try {
         await withDeadline(SLOW_WRITE_MS, written, 'no answer');
         this.isStored = true;
       } catch (error) {
-        log.error('unsent prompts could not be stored:', loggedMessage(error));
-        if (this.isStored) this.onUnstored();
+        if (this.isStored) {
+          log.error('unsent prompts could not be stored:', loggedMessage(error));
+          this.onUnstored();
+        }
         this.isStored = false;
+        this.retryTimer = setTimeout(() => this.save(), RETRY_DELAY_MS).unref();
       }
       // A later write must not overtake this one.
       await written.catch(() => {});
