@@ -169,6 +169,25 @@ describe('a conversation', () => {
     expect(await shown(session({ messages: [...turn(0, 'go', lastWords), ...turn(9, 'next')] }))).toEqual(expected);
   });
 
+  it('shows a reply once if the agent called a tool before it wrote the text', async () => {
+    const content = [
+      { type: 'toolCall', id: 'c', name: 'read' },
+      { type: 'text', text: 'Meanwhile I' },
+      { type: 'thinking', thinking: 'Hm.' },
+    ];
+    const reply = line(1, 'message', { id: 'm', message: { role: 'assistant', content } });
+    writeLog('s', says(0, 'user', 'go'), reply, says(2, 'assistant', 'wait.'));
+    const messages: ChatMessage[] = [
+      ...turn(0, 'go'),
+      { role: 'assistant', content: null, tool_calls: [{ id: 'c', name: 'read', args: {} }] },
+      { role: 'tool', content: 'text', tool_call_id: 'c', name: 'read' },
+      { role: 'assistant', content: 'Meanwhile I', messageId: 'm' },
+      { role: 'tool', content: 'Hm.', tool_call_id: 'm', name: 'think' },
+      { role: 'assistant', content: 'wait.' },
+    ];
+    expect(await shown(session({ messages }))).toEqual(['go', 'tool', 'Meanwhile I', 'tool', 'wait.']);
+  });
+
   it('shows a reply once if the terminal was closed during a tool call', async () => {
     const content = [
       { type: 'text', text: 'I look.' },

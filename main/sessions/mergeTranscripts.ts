@@ -207,7 +207,7 @@ function placesOfCalls(items: readonly TranscriptItem[]): Map<string, number> {
   return places;
 }
 
-/** For each stored reply, the index of its twin in the log. The twin of a text is between the same two calls. */
+/** For each stored reply, the index of its twin in the log. The twin of a text is usually between the same two calls. */
 function findTwins(logged: readonly TranscriptItem[], stored: readonly TranscriptItem[]): (number | undefined)[] {
   const [loggedCalls, storedCalls] = [placesOfCalls(logged), placesOfCalls(stored)];
   const anchors = new Set([...storedCalls.keys()].map((id) => loggedCalls.get(id)));
@@ -222,16 +222,20 @@ function findTwins(logged: readonly TranscriptItem[], stored: readonly Transcrip
     }
     for (let place = start; place < logged.length && !anchors.has(place); place++)
       if (isSameReply(logged[place]!, item)) return place;
-    return undefined;
+    // The log has the text of a reply before its calls, even if the agent wrote it after them.
+    const place = logged.findIndex((other) => hasSameId(other, item) && isSameText(other, item));
+    return place < 0 ? undefined : place;
   });
 }
 
-function isSameReply(logged: TranscriptItem, stored: TranscriptItem): boolean {
-  if (logged.type === 'assistant' && stored.type === 'assistant')
-    return (logged.messageId !== undefined && logged.messageId === stored.messageId) || isSameText(logged, stored);
-  if (!isThought(logged) || !isThought(stored)) return false;
-  return logged.id === thoughtId(stored.id, 0) || isSameText(logged, stored);
+function hasSameId(logged: TranscriptItem, stored: TranscriptItem): boolean {
+  if (isThought(logged) && isThought(stored)) return logged.id === thoughtId(stored.id, 0);
+  if (logged.type !== 'assistant' || stored.type !== 'assistant') return false;
+  return logged.messageId !== undefined && logged.messageId === stored.messageId;
 }
+
+const isSameReply = (logged: TranscriptItem, stored: TranscriptItem): boolean =>
+  hasSameId(logged, stored) || (logged.type === stored.type && isSameText(logged, stored));
 
 /** Either side may have only part of the text, if the application lost the connection to the agent. */
 function isSameText(logged: TranscriptItem, stored: TranscriptItem): boolean {
