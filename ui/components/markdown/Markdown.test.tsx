@@ -19,6 +19,7 @@ it.each([
   ['so :smile: `:smile: a:smile:`', 'so 😄 :smile: a:smile:'],
   ['a <b onclick="x()">b</b>', 'a <b onclick="x()">b</b>'],
   ['<script>alert(1)</script>', '<script>alert(1)</script>'],
+  ['これは**「重要」**です。**次に**進みます。한국어**(KR)**는', 'これは「重要」です。次に進みます。한국어(KR)는'],
 ])('shows %s', (source, expected) => expect(textOf(source)).toBe(expected));
 
 it('truncates text that is too long, and says so', () => {

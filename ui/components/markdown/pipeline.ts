@@ -1,6 +1,7 @@
 // The stages that turn Markdown into an HTML tree. Their order matters. Raw HTML in the source always stays text.
 import type { Element, ElementContent, Nodes as HtmlNode, Root as HtmlRoot } from 'hast';
 import type { Html, Parents, Root as MarkdownRoot } from 'mdast';
+import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkEmoji from 'remark-emoji';
 import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
@@ -113,6 +114,7 @@ const createProcessor = (
   unified()
     .use(remarkParse)
     .use(remarkGfm)
+    .use(remarkCjkFriendly)
     .use(remarkFenceState)
     .use(remarkLimits)
     .use(typed ? [remarkTyped] : [])
