@@ -73,7 +73,8 @@ export function listStyle(list: Element, items: number): string | undefined {
 function rehypeReadable() {
   const visit = (node: HtmlNode): void => {
     if (node.type === 'element') {
-      if (/^(?:p|h\d)$/.test(node.tagName)) node.properties.dir = 'auto';
+      const isTask = String(node.properties.className) === 'task-list-item';
+      if (isTask || /^(?:p|h\d)$/.test(node.tagName)) node.properties.dir = 'auto';
       if (node.tagName === 'td') node.properties.style = cellStyle(node);
       if (node.tagName === 'ol') {
         node.properties.style = listStyle(node, node.children.filter(({ type }) => type === 'element').length);
