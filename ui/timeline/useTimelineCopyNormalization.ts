@@ -1,6 +1,7 @@
 // Text copied from a conversation keeps its structure but not the application's styles. Ctrl+A selects the whole
 // conversation. While the user selects text with the mouse, the scroller has the attribute `data-selecting`.
 import { useEffect, type RefObject } from 'react';
+import { latinKey } from '@/shared/utils/latinKey';
 import { CHAT_SCROLLER_ATTR, COPY_TEXT_ATTR } from '@/shared/constants/app';
 import { renderSelectedPages } from './layout/Pages';
 
@@ -46,7 +47,7 @@ export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>
       event.preventDefault();
     };
     const onKeyDown = (event: KeyboardEvent) => {
-      const isSelectAll = event.key.toLowerCase() === 'a' && (event.ctrlKey || event.metaKey) && !event.altKey;
+      const isSelectAll = latinKey(event) === 'a' && (event.ctrlKey || event.metaKey) && !event.altKey;
       if (!isSelectAll || event.shiftKey || !root.current) return;
       event.preventDefault();
       getSelection()?.selectAllChildren(root.current);

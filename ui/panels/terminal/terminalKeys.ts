@@ -1,4 +1,5 @@
 // The few keys that the terminal's widget doesn't pass on unchanged.
+import { latinKey } from '@/shared/utils/latinKey';
 
 const ALT_LEFT_SEQUENCE = '\x1bb';
 const ALT_RIGHT_SEQUENCE = '\x1bf';
@@ -35,8 +36,9 @@ export const altArrowKeyHandler =
 /** Copies with Ctrl+Shift+C, because Ctrl+C belongs to the program. */
 export const copyKeyHandler =
   (copy: () => void): KeyHandler =>
-  ({ type, key, altKey, ctrlKey, metaKey, shiftKey }) => {
-    if (key.toLowerCase() !== 'c' || !ctrlKey || !shiftKey || altKey || metaKey) return true;
+  (event) => {
+    const { type, altKey, ctrlKey, metaKey, shiftKey } = event;
+    if (latinKey(event) !== 'c' || !ctrlKey || !shiftKey || altKey || metaKey) return true;
     if (type === 'keydown') copy();
     return false;
   };

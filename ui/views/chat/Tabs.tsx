@@ -1,5 +1,6 @@
 // The top of the chat sidebar: its buttons, the open chats, and the keyboard shortcuts for them.
 import { useEffect, useMemo, useRef } from 'react';
+import { latinKey } from '@/shared/utils/latinKey';
 import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
@@ -30,7 +31,7 @@ function useChatShortcuts(ids: readonly string[]): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const { key, ctrlKey, metaKey, shiftKey } = event;
-      const begins = key === 'K' && shiftKey && (ctrlKey || metaKey);
+      const begins = latinKey(event) === 'k' && shiftKey && (ctrlKey || metaKey);
       const cycles = key === 'Tab' && ctrlKey && !metaKey;
       if (!begins && !cycles) return;
       event.preventDefault();

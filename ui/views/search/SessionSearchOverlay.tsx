@@ -1,6 +1,7 @@
 // The search overlay, opened with Ctrl+K or Cmd+K. It finds conversations by their text and scrolls to the hit.
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import { latinKey } from '@/shared/utils/latinKey';
 import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
@@ -18,8 +19,8 @@ const setOpen = (open: boolean): void => useUiStore.getState().setSearchOpen(ope
 function useSearchShortcut(): void {
   useEffect(() => {
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
-      const { key, ctrlKey, metaKey, shiftKey, altKey, repeat } = event;
-      if (key.toLowerCase() !== 'k' || !(ctrlKey || metaKey) || shiftKey || altKey) return;
+      const { ctrlKey, metaKey, shiftKey, altKey, repeat } = event;
+      if (latinKey(event) !== 'k' || !(ctrlKey || metaKey) || shiftKey || altKey) return;
       event.preventDefault();
       if (!repeat) setOpen(!useUiStore.getState().searchOpen);
     };
