@@ -52,12 +52,14 @@ export const HitRow = ({ id, hit, active, busy, onOpen, onActivate }: HitRowProp
     className={cn('block w-full rounded-md px-3 py-2 text-left', active && 'bg-selected')}
   >
     <span className="flex items-baseline gap-3">
-      <span className="min-w-0 flex-1 truncate font-medium">{hit.title}</span>
+      <span dir="auto" className="min-w-0 flex-1 truncate font-medium">
+        {hit.title}
+      </span>
       <span className="shrink-0 text-xs text-muted-foreground">
         {busy ? 'importing…' : hit.updatedAt && <Age time={hit.updatedAt} />}
       </span>
     </span>
-    <span className="block truncate text-muted-foreground">
+    <span dir="auto" className="block truncate text-muted-foreground">
       <Highlight text={hit.snippet} terms={hit.matchedTerms} />
     </span>
   </button>
