@@ -22,6 +22,11 @@ it('matches any part of the path in any case, in the given folder or else in the
   expect(await search('', path.join(dir(), 'gone'))).toEqual([]);
 });
 
+it('finds a name in either encoding of its accents', async () => {
+  for (const form of ['NFC', 'NFD']) write(`${form} Résumé.md`.normalize(form));
+  for (const form of ['NFC', 'NFD']) expect(await search('RÉSUMÉ'.normalize(form))).toHaveLength(2);
+});
+
 it("returns no links, and nothing that the fixed patterns or the root's .gitignore exclude", async () => {
   const deepest = `${'d/'.repeat(12)}x`;
   const offered = [deepest, 'Dist/x', 'kept.x', 'src/Library/x', 'src/local/x', 'x/build'];

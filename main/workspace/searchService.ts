@@ -6,6 +6,7 @@ import path from 'node:path';
 import { folderExists, unresponsiveDrivesIn } from '@/main/core/responsiveFolder';
 import { readRegularFile } from '@/main/core/openFile';
 import { markRelative } from '@/shared/utils/filePaths';
+import { normalizeSearchText } from '@/shared/utils/searchText';
 
 const MAX_DEPTH = 12;
 const MAX_VISITED = 5000;
@@ -28,7 +29,7 @@ type ExcludeMatcher = (relativePath: string, isDirectory: boolean) => boolean;
 
 interface Walk {
   root: string;
-  /** In lower case. If empty, every file matches. */
+  /** Normalised. If empty, every file matches. */
   needle: string;
   exclude: ExcludeMatcher;
 }
@@ -47,7 +48,7 @@ export class SearchService {
   private async search(query: string, cwd?: string): Promise<string[]> {
     const root = cwd || this.getDefaultCwd();
     if (!(await folderExists(root))) return [];
-    const needle = query.trim().toLowerCase();
+    const needle = normalizeSearchText(query.trim());
     const exclude = await createExcludeMatcher([...DEFAULT_EXCLUDES, await loadGitignore(root)]);
     if (needle) return (await walkAndCollect({ root, needle, exclude })).sort(byPath);
     // Matching thousands of files against the patterns costs more than reading the dates of the few files that they
@@ -88,7 +89,11 @@ async function walkAndCollect({ root, needle, exclude }: Walk): Promise<string[]
       if (entry.isDirectory()) {
         if (!unresponsive.has(path.join(root, relativePath)) && !exclude(relativePath, true))
           queue.push({ prefix: `${relativePath}/`, depth: depth + 1 });
-      } else if (entry.isFile() && relativePath.toLowerCase().includes(needle) && !exclude(relativePath, false)) {
+      } else if (
+        entry.isFile() &&
+        normalizeSearchText(relativePath).includes(needle) &&
+        !exclude(relativePath, false)
+      ) {
         matches.push(relativePath);
         if (needle && matches.length === RESULT_CAP) return matches;
       }

@@ -1,5 +1,6 @@
-// Text comparison for the search in past conversations. The main process searches with these rules, and the page
-// highlights matches with them. Both work on normalised text, which ignores case and different encodings of accents.
+// Text comparison for the search in past conversations and in file names. The main process searches with these rules,
+// and the page highlights matches with them. Both work on normalised text, which ignores case and different encodings of
+// accents.
 
 /** Most text is ASCII, and only needs to be converted to lower case. */
 const ASCII = /^[\0-\x7f]*$/;

@@ -3,6 +3,7 @@ import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext
 import { HISTORY_PUSH_TAG, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
 import { fileBaseName, isAbsolutePath } from '@/shared/utils/filePaths';
+import { normalizeSearchText } from '@/shared/utils/searchText';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { $getChips } from './chips/attachmentNodes';
@@ -101,7 +102,7 @@ export const FileMentionPlugin = memo(function FileMentionPlugin({
   const paths = useFoundFiles(query, cwd);
   const resolve = (typed: string) =>
     paths
-      .filter((path) => path.toLowerCase().includes(typed.toLowerCase()))
+      .filter((path) => normalizeSearchText(path).includes(normalizeSearchText(typed)))
       .map((path) => ({ id: path, label: path, object: path, icon: renderFileIcon(fileIconKey(path), 'size-3.5') }));
   return (
     <InlineTextTrigger
