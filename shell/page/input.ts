@@ -1,5 +1,6 @@
 // Prevents the browser's own reactions to keys, links, dropped files and right clicks, unless the page handles them
 // itself, and reports the user's requests to the main process.
+import { latinKey } from '@/shared/utils/latinKey';
 import type { Shortcut } from '../contract';
 import type { WatchedShortcut, WindowReport } from '../wire';
 import { afterPage } from './afterPage';
@@ -37,14 +38,8 @@ const BROWSER_KEYS = new Set([
 ]);
 const WITH_ALT = new Set(['arrowleft', 'arrowright', 'home', 'd', 'e', 'f']);
 
-/** Returns the key in lower case. On a non-Latin keyboard, this is the Latin letter at the same position. */
-function keyOf(event: KeyboardEvent): string {
-  const letter = /^Key([A-Z])$/.exec(event.code)?.[1];
-  return (letter && event.key.charCodeAt(0) > 127 ? letter : event.key).toLowerCase();
-}
-
 function isBrowserKey(event: KeyboardEvent): boolean {
-  const key = keyOf(event);
+  const key = latinKey(event);
   if (event.getModifierState('AltGraph')) return false;
   if (isMac ? event.metaKey : event.ctrlKey) {
     if (event.altKey) return isMac && MAC_WITH_OPTION.has(key);
@@ -61,7 +56,7 @@ const viewOf = ({ target }: Event) => (target instanceof HTMLElement ? target.da
 function matches(shortcut: Shortcut & { view?: number }, event: KeyboardEvent): boolean {
   return (
     (shortcut.view === undefined || String(shortcut.view) === viewOf(event)) &&
-    keyOf(event) === shortcut.key.toLowerCase() &&
+    latinKey(event) === shortcut.key.toLowerCase() &&
     (shortcut.ctrlOrCmd ?? (event.ctrlKey || event.metaKey)) === (event.ctrlKey || event.metaKey) &&
     (shortcut.shift ?? event.shiftKey) === event.shiftKey &&
     (shortcut.alt ?? event.altKey) === event.altKey

@@ -1,5 +1,6 @@
 // Passes keys, input methods and the clipboard to the embedded view that has the focus. The application's page doesn't
 // receive these events.
+import { latinKey } from '@/shared/utils/latinKey';
 import type { Clip, ViewInput } from '../../viewWire';
 import { isMac } from '../input';
 import { macCommands } from './macCommands';
@@ -20,8 +21,9 @@ const isForWindow = (event: KeyboardEvent): boolean =>
 const isForInputMethod = ({ isComposing, keyCode, key }: KeyboardEvent): boolean =>
   isComposing || keyCode === 229 || key === 'Dead';
 
-const isPasteKey = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean =>
-  ((isMac ? metaKey : ctrlKey) && !altKey && key.toLowerCase() === 'v') || (!isMac && shiftKey && key === 'Insert');
+const isPasteKey = (event: KeyboardEvent): boolean =>
+  ((isMac ? event.metaKey : event.ctrlKey) && !event.altKey && latinKey(event) === 'v') ||
+  (!isMac && event.shiftKey && event.key === 'Insert');
 
 function textOf(event: KeyboardEvent): string | undefined {
   if (event.key === 'Enter') return '\r';

@@ -6,6 +6,7 @@
 // the user types.
 import { useRef } from 'react';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
+import { latinKey } from '@/shared/utils/latinKey';
 
 const COMPOSER = '[contenteditable="true"]';
 /** Fields for longer text: a composer, an answer to the agent, the input of a terminal. */
@@ -97,7 +98,7 @@ document.addEventListener(
     // The text behind a dialog is continued after the dialog has closed, whatever the user does in it.
     if (!place) return;
     // Pasting counts too.
-    const isText = key.length === 1 && (key === 'v' || !(ctrlKey || metaKey));
+    const isText = key.length === 1 && (latinKey(event) === 'v' || !(ctrlKey || metaKey));
     if (isText && element.matches(key === ' ' ? IGNORES_TEXT : IGNORES_LETTERS)) {
       // The browser inserts the letter into the element that has the focus after this event.
       returnTo(place);
