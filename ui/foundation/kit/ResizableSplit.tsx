@@ -85,6 +85,8 @@ export function ResizableSplit({
         tabIndex={0}
         data-testid={dividerTestId}
         onPointerDown={onPointerDown}
+        // A click doesn't take the focus, so the user can go on typing.
+        onMouseDown={(event) => event.preventDefault()}
         onKeyDown={onKeyDown}
         className={cn(
           'relative z-1 w-1 shrink-0 cursor-col-resize touch-none outline-none',
