@@ -1,5 +1,6 @@
 // The menu with the actions for a file, used wherever a file is shown.
 import { Code, Copy, Ellipsis, ExternalLink, File, FolderOpen } from 'lucide-react';
+import { useRef } from 'react';
 import {
   DropdownMenu,
   DropdownMenuCheckboxItem,
@@ -80,13 +81,29 @@ interface FileActionsMenuProps extends FileActionsMenuItemsProps {
   iconClassName?: string;
 }
 
-export const FileActionsMenu = ({ iconClassName, ...items }: FileActionsMenuProps) => (
-  <DropdownMenu>
-    <DropdownMenuTrigger asChild>
-      <IconButton size="sm" label="File actions" withTooltip={false} icon={<Ellipsis className={iconClassName} />} />
-    </DropdownMenuTrigger>
-    <DropdownMenuContent align="end">
-      <FileActionsMenuItems {...items} />
-    </DropdownMenuContent>
-  </DropdownMenu>
-);
+/** "Open file" hides the tab with the menu's button, so the tab that is shown now receives the focus. */
+function focusShownTab(event: Event, button: HTMLElement | null): void {
+  if (event.defaultPrevented || !button?.closest('[inert]')) return;
+  event.preventDefault();
+  button.closest('aside')?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus();
+}
+
+export function FileActionsMenu({ iconClassName, ...items }: FileActionsMenuProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <IconButton
+          ref={button}
+          size="sm"
+          label="File actions"
+          withTooltip={false}
+          icon={<Ellipsis className={iconClassName} />}
+        />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" onCloseAutoFocus={(event) => focusShownTab(event, button.current)}>
+        <FileActionsMenuItems {...items} />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
