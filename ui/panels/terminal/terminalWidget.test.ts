@@ -14,6 +14,20 @@ it('pastes no control characters, which could end the paste and run the text', (
   terminal.dispose();
 });
 
+it('opens a link with the left mouse button, but not when the user has selected text', async () => {
+  const opened: string[] = [];
+  const { terminal } = createTerminalWidget(document.body, {}, (url) => opened.push(url));
+  const release = (button: number, url: string) =>
+    terminal.options.linkHandler!.activate(new MouseEvent('mouseup', { button }), url, undefined!);
+  await new Promise<void>((resolve) => terminal.write('text', resolve));
+  release(2, 'right');
+  release(0, 'left');
+  terminal.select(0, 0, 2);
+  release(0, 'selected');
+  expect(opened).toEqual(['left']);
+  terminal.dispose();
+});
+
 it('gives emoji the same width as shells do', async () => {
   const { terminal } = createTerminalWidget(document.body, {}, () => {});
   const widths: Record<string, number> = {

@@ -121,7 +121,10 @@ export function createTerminalWidget(
   theme: ITheme,
   onLink: (url: string) => void,
 ): TerminalWidget {
-  const openLink = (_event: MouseEvent, url: string) => onLink(url);
+  // The library also calls this for the other mouse buttons, and after the user has selected a part of the link.
+  const openLink = ({ button }: MouseEvent, url: string) => {
+    if (button === 0 && !terminal.hasSelection()) onLink(url);
+  };
   const terminal = new Terminal({
     fontFamily:
       '"Geist Mono Variable", "Geist Mono", Menlo, Monaco, Consolas, "Liberation Mono", "Courier New", monospace',
