@@ -1,6 +1,6 @@
 // A terminal in the window: a shell in the work panel, or the agent's terminal interface instead of a conversation.
 import type { Terminal } from '@xterm/xterm';
-import { useCallback, useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import type { AgentStatus } from '@/shared/types/agentStatus';
 import type { PermissionMode } from '@/shared/types/session';
@@ -106,7 +106,8 @@ export function TerminalTab({
     // If nothing has the focus, the control that opened the conversation has disappeared, and the agent's interface
     // takes the focus. A shell beside the conversation doesn't, because the user answers the agent elsewhere.
     const isAwaited = lifecycle.kind === 'cli' && document.activeElement === document.body;
-    if (isAwaited || document.activeElement === frame.current) terminal?.focus();
+    if (isAwaited && terminal) frame.current?.focus();
+    if (document.activeElement === frame.current) terminal?.focus();
   }, [terminal, picked, lifecycle]);
 
   useEffect(() => {
@@ -118,6 +119,12 @@ export function TerminalTab({
   useEffect(() => {
     if (error !== null && frame.current?.contains(document.activeElement)) retryButton.current?.focus();
   }, [error]);
+
+  /** Whether the terminal received the focus from the keyboard, and no key has been pressed since. */
+  const [showsLeaveHint, setShowsLeaveHint] = useState(false);
+  const onFocus = ({ target, currentTarget }: FocusEvent) => {
+    if (target === currentTarget) setShowsLeaveHint(target.matches(':focus-visible'));
+  };
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget) return;
@@ -139,6 +146,8 @@ export function TerminalTab({
       aria-label="Terminal"
       aria-description={TYPE_HINT}
       tabIndex={0}
+      onFocus={onFocus}
+      onKeyDownCapture={() => setShowsLeaveHint(false)}
       onKeyDown={onKeyDown}
       data-testid="terminal-tab"
       data-session-id={sessionId}
@@ -194,6 +203,11 @@ export function TerminalTab({
         <p aria-hidden className="hidden group-focus-visible:block">
           {TYPE_HINT}, {LEAVE_HINT}
         </p>
+        {showsLeaveHint && !hasEnded && (
+          <p aria-hidden className="hidden group-has-[textarea:focus]:block">
+            {LEAVE_HINT}
+          </p>
+        )}
       </div>
     </div>
   );
