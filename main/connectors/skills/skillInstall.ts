@@ -72,8 +72,8 @@ export class SkillInstall {
       if (entry.isDirectory() && (await containsSkillFile(within(entry.name)))) folders.push(within(entry.name));
     }
     const files = entries.filter((entry) => entry.isFile() && isMarkdown(entry.name)).map(({ name }) => within(name));
-    if (folders.length + files.length === 0)
-      throw new Error('No skills found: no SKILL.md here or in any subdirectory');
+    const countResults = () => this.result.added.length + this.result.errors.length;
+    const before = countResults();
     for (const folder of folders) await this.attempt(folder, () => this.addFolder(folder));
     for (const file of files) {
       await this.attempt(file, () =>
@@ -83,6 +83,7 @@ export class SkillInstall {
         }),
       );
     }
+    if (countResults() === before) throw new Error('No skills found: no SKILL.md here or in any subdirectory');
   }
 
   private async place(dirName: string, text: string, copy: (target: string) => Promise<void>): Promise<void> {

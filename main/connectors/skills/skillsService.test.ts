@@ -61,6 +61,7 @@ describe('an install', () => {
     write(inHome('many/README.md'), '# Many');
     writeSkill(inHome('same'), 'one');
     write(inHome('empty/deeper/still/SKILL.md'), skill('deep'));
+    write(inHome('empty/README.md'), '# Empty');
     const picked = [loose, ...['many', 'same', 'empty', 'gone'].map(inHome), write(inHome('notes.txt'))];
     const { added, errors } = await service.install(picked);
     expect(added).toEqual(['Loose', 'one', 'two']);
