@@ -24,7 +24,9 @@ function SkillSearch() {
   const { searchQuery, setSearchQuery } = useSkillsStore();
   const field = useRef<HTMLInputElement>(null);
   return (
-    <label className={`${FIELD} flex-1 pr-1 sm:w-56`}>
+    <label
+      className={`${FIELD} flex-1 pr-1 has-[input:focus-visible]:outline-2 has-[input:focus-visible]:outline-accent sm:w-56`}
+    >
       <Search aria-hidden className="size-3.5 text-muted-foreground" />
       <input
         ref={field}
