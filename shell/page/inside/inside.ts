@@ -72,18 +72,23 @@ function refuseHugeAddresses(): void {
  * window.
  */
 function watchLeaving(): void {
+  let pressed: KeyboardEvent | undefined;
   window.addEventListener(
     'keydown',
     (event) => {
-      const { key, ctrlKey, altKey, metaKey, shiftKey, isTrusted } = event;
+      const { key, ctrlKey, altKey, metaKey, isTrusted } = event;
       if (key !== 'Tab' || ctrlKey || altKey || metaKey || !isTrusted) return;
-      setTimeout(() => {
-        const hasNoFocus = document.activeElement === document.body;
-        if (hasNoFocus && !event.defaultPrevented) tell('left', shiftKey ? 'backward' : 'forward');
-      });
+      // After the user has left the page, it doesn't have the focus, so it couldn't lose it again.
+      if (!document.hasFocus()) window.focus();
+      pressed = event;
+      setTimeout(() => (pressed = undefined));
     },
     true,
   );
+  // The browser moves the focus as part of the key's event. If it moves into a frame, the document still has the focus.
+  window.addEventListener('blur', () => {
+    if (pressed && !document.hasFocus()) tell('left', pressed.shiftKey ? 'backward' : 'forward');
+  });
 }
 
 if (window === window.top) {
