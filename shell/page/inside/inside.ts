@@ -91,6 +91,20 @@ function watchLeaving(): void {
   });
 }
 
+/** The browser does this itself only for a real keyboard, not for keys that the shell sends. */
+function leaveFullScreenOnEscape(): void {
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape' || !event.isTrusted || !document.fullscreenElement) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      void document.exitFullscreen();
+    },
+    true,
+  );
+}
+
 if (window === window.top) {
   watchTitle();
   refuseHugeAddresses();
@@ -98,6 +112,7 @@ if (window === window.top) {
 }
 watchPointer((cursor) => tell('cursor', cursor));
 watchCopying();
+leaveFullScreenOnEscape();
 watchMenus((request) => tell('menu', request));
 watchPickers((picker) => tell('picker', picker));
 Object.defineProperty(globalThis, INSIDE_CHOOSE, { value: choose });
