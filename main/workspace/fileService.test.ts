@@ -36,12 +36,12 @@ describe('the text of a file', () => {
   });
 
   it.each([
-    ['Latin-1', 'latin1.csv', Buffer.from('Größe;Maß', 'latin1'), 'text/csv'],
-    ['UTF-16', 'utf16.csv', Buffer.from('\uFEFFGröße;Maß', 'utf16le'), 'text/csv'],
-    ['big-endian UTF-16', 'utf16be', Buffer.from('\uFEFFGröße;Maß', 'utf16le').swap16(), 'text/plain'],
+    ['Windows-1252', 'windows.csv', Buffer.from('Größe;3,99 \x80', 'latin1'), 'text/csv'],
+    ['UTF-16', 'utf16.csv', Buffer.from('\uFEFFGröße;3,99 €', 'utf16le'), 'text/csv'],
+    ['big-endian UTF-16', 'utf16be', Buffer.from('\uFEFFGröße;3,99 €', 'utf16le').swap16(), 'text/plain'],
   ])('is decoded from %s, which spreadsheets write', async (_case, name, content, mimeType) => {
     write(name, content);
-    expect(await service.readFile(cwd, name)).toMatchObject({ content: 'Größe;Maß', truncated: false, mimeType });
+    expect(await service.readFile(cwd, name)).toMatchObject({ content: 'Größe;3,99 €', truncated: false, mimeType });
   });
 
   it.each([

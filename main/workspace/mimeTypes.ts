@@ -44,7 +44,10 @@ function guessEncoding(bytes: Uint8Array): TextEncoding | undefined {
 export function decodeText(bytes: Buffer): string {
   const encoding = guessEncoding(bytes) ?? 'utf-8';
   // `TextDecoder` would drop the byte order mark of a UTF-8 text, which a comparison needs.
-  return encoding === 'utf-8' ? bytes.toString('utf8') : new TextDecoder(encoding).decode(bytes);
+  if (encoding === 'utf-8') return bytes.toString('utf8');
+  const decoder = new TextDecoder(encoding);
+  // Without `stream`, some versions of Node.js read Windows-1252 as Latin-1, which has no "€".
+  return decoder.decode(bytes, { stream: true }) + decoder.decode();
 }
 
 const readsAsText = (bytes: Uint8Array): boolean => guessEncoding(bytes) !== undefined;
