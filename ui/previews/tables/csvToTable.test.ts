@@ -33,6 +33,25 @@ it.each([
     ],
   ],
   [
+    'amounts above the table',
+    'Balance: 38,50\nCredit;100,00\nLimit;500,00\nDate;Text;Amount\n1 March;Tram;-1,50\n2 March;Shoes;-60,00\n',
+    '',
+    [
+      'Balance: 38,50 |  | ',
+      'Credit | 100,00',
+      'Limit | 500,00',
+      'Date | Text | Amount',
+      '1 March | Tram | -1,50',
+      '2 March | Shoes | -60,00',
+    ],
+  ],
+  [
+    'semicolons beside quoted lines that contain commas',
+    'Name;Address\nAnna;"Flat 2, Main St\nTown, Land"\nBob;"Flat 3, Main St\nTown, Land"\n',
+    '',
+    ['Name | Address', 'Anna | Flat 2, Main St\nTown, Land', 'Bob | Flat 3, Main St\nTown, Land'],
+  ],
+  [
     'inches between tabs',
     'size\tpart\n"5" in\ta,b\n7\tbolt\n"6" in\tnut',
     '\t',

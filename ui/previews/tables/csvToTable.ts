@@ -13,14 +13,30 @@ const MAX_COLUMNS_WITHOUT_HEADER = 100;
 /** Spreadsheets also read the delimiter from a line before the data. */
 const DELIMITER_LINE = /^\uFEFF?("?)sep=(.)\1(?:[\r\n]+|$)/i;
 
-// When the delimiter is guessed, an empty last line would count as a row with a single column.
+/** The first one is used if none of them fits. */
+const DELIMITERS = [',', ';', '\t', '|'];
+/** Only this much of the text is examined to guess the delimiter. */
+const SAMPLE_CHARS = 100_000;
+
 const parse = (text: string, config: Papa.ParseConfig) =>
   Papa.parse<string[]>(text, { skipEmptyLines: true, ...config });
 
-/** Skips a title above the table. It has fewer fields than the rows, so the right delimiter would look wrong. */
+/**
+ * Returns the delimiter that splits the most rows into the same number of fields. Lines above the table may contain any
+ * of them.
+ */
 function guessDelimiter(text: string): string {
-  const tableStart = text.lastIndexOf('\n', text.search(/[,;|\t]/)) + 1;
-  return parse(text.slice(tableStart), { preview: 1 }).meta.delimiter;
+  // Decimal commas would look like delimiters.
+  const sample = text.slice(0, SAMPLE_CHARS).replace(/\d,\d\d?\b/g, '');
+  const scores = DELIMITERS.map((delimiter) => {
+    const rows = parse(sample, { delimiter }).data;
+    const counts = new Map<number, number>();
+    for (const { length } of rows) if (length > 1) counts.set(length, (counts.get(length) ?? 0) + 1);
+    // Compare shares, because a wrong delimiter can turn each line of a quoted field into a row. If two shares are equal,
+    // the delimiter with more fields wins.
+    return Math.max(0, ...[...counts].map(([width, count]) => count / rows.length + width / 1e6));
+  });
+  return DELIMITERS[scores.indexOf(Math.max(...scores))]!;
 }
 
 /** Returns the records of the text, each as a list of its fields. */
