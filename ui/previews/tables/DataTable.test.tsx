@@ -2,7 +2,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { estimateWidths } from './columnWidths';
-import { compareCells, isNumericColumn, parseNumeric } from './compareCells';
+import { compareCells, isNumericColumn, parseNumeric, sortKeys } from './compareCells';
 import { DataTable } from './DataTable';
 
 afterEach(cleanup);
@@ -20,7 +20,7 @@ const sortedColumns = () => screen.getAllByRole('columnheader').map((header) => 
 
 it('recognises numbers in different notations', () => {
   const numbers = ['$1,200.50', '31 €', '12 %', '1\u00a0000', '-.5e1', '0x1F'];
-  expect(numbers.map(parseNumeric)).toEqual([1200.5, 31, 12, 1000, -5, 31]);
+  expect(numbers.map((text) => parseNumeric(text))).toEqual([1200.5, 31, 12, 1000, -5, 31]);
   const texts = ['', ' $ ', '(5)', 'N/A', '1.2.3', 'Infinity', '1e999'];
   expect(texts.filter((text) => parseNumeric(text) !== undefined)).toEqual([]);
 });
@@ -40,6 +40,13 @@ it.each([
   ['numbers by their value, even if a text begins with a number', ['9', '10', '100', '12 kg']],
   ['equal numbers as text', ['2', '2.0', '10', '1e1']],
 ])('sorts %s', (_, sorted) => expect(sorted.toReversed().sort(compareCells)).toEqual(sorted));
+
+it.each([
+  ['a decimal comma', ['7,5', '1.204,50 €', '1.000', '2,125', '1.2.2024'], [7.5, 1204.5, 1000, 2.125, undefined]],
+  ['a decimal point', ['7.5', '$1,204.50', '1,000', '2.125'], [7.5, 1204.5, 1000, 2.125]],
+])('reads the numbers of a column with %s', (_, cells, numbers) => {
+  expect(sortKeys(cells).map(({ number }) => number)).toEqual(numbers);
+});
 
 it('compares only the beginning of long cells', () => {
   const long = ` ${'x'.repeat(8191)}`;

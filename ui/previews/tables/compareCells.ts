@@ -6,9 +6,12 @@ const COMPARE_TEXT_LIMIT = 8192;
 
 const collator = new Intl.Collator();
 
+const withoutUnits = (text: string): string => text.replace(/[\p{Sc}%\s]+/gu, '');
+
 /** Returns the number in a cell, without its currency, percent sign and grouping. */
-export function parseNumeric(text: string): number | undefined {
-  const literal = text.replace(/[\p{Sc},%\s]+/gu, '');
+export function parseNumeric(text: string, hasDecimalComma = false): number | undefined {
+  const digits = withoutUnits(text);
+  const literal = hasDecimalComma ? digits.replace(/\.(?=\d{3}\b)/g, '').replace(',', '.') : digits.replaceAll(',', '');
   const number = literal === '' ? Number.NaN : Number(literal);
   return Number.isFinite(number) ? number : undefined;
 }
@@ -19,9 +22,14 @@ export interface SortKey {
   number: number | undefined;
 }
 
-export function sortKey(cell: string): SortKey {
-  const text = cell.slice(0, COMPARE_TEXT_LIMIT).trim();
-  return { text, number: parseNumeric(text) };
+/** Matches "3,99", "0,125" and "1.204,50", but not "1,204", which may be a whole number. */
+const DECIMAL_COMMA = /^[-+]?(?![1-9]\d{0,2},\d{3}$)[\d.]*,\d+$/;
+
+/** The cells belong to the same column. One decimal comma shows how all its numbers are written. */
+export function sortKeys(cells: readonly string[]): SortKey[] {
+  const texts = cells.map((cell) => cell.slice(0, COMPARE_TEXT_LIMIT).trim());
+  const hasDecimalComma = texts.some((text) => DECIMAL_COMMA.test(withoutUnits(text)));
+  return texts.map((text) => ({ text, number: parseNumeric(text, hasDecimalComma) }));
 }
 
 /** Puts text before or after all numbers. Otherwise, text between the numbers would break up their order. */
@@ -35,12 +43,15 @@ export function compareKeys(a: SortKey, b: SortKey): number {
   return a.number - b.number || collator.compare(a.text, b.text);
 }
 
-export const compareCells = (a: string, b: string): number => compareKeys(sortKey(a), sortKey(b));
+export function compareCells(a: string, b: string): number {
+  const [one, other] = sortKeys([a, b]);
+  return compareKeys(one!, other!);
+}
 
 /** Whether most cells of a column contain amounts. Numbers with leading zeros are codes, such as postcodes. */
 export function isNumericColumn(rows: TableModel['rows'], column: number): boolean {
   // The first rows are enough to tell.
-  const keys = rows.slice(0, 100).map((cells) => sortKey(cells[column] ?? ''));
+  const keys = sortKeys(rows.slice(0, 100).map((cells) => cells[column] ?? ''));
   const amounts = keys.filter(({ text, number }) => number !== undefined && !/^0\d/.test(text));
   return amounts.length > keys.filter(({ text }) => text !== '').length / 2;
 }

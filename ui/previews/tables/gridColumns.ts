@@ -8,7 +8,7 @@ import {
   type ColumnDef,
 } from '@tanstack/react-table';
 import { estimateWidths, MIN_COLUMN_WIDTH } from './columnWidths';
-import { compareKeys, sortKey, type SortKey } from './compareCells';
+import { compareKeys, type SortKey, sortKeys } from './compareCells';
 import type { TableModel } from './tableModel';
 
 export const gridFeatures = tableFeatures({
@@ -25,7 +25,7 @@ export type GridRow = TableModel['rows'][number];
 function columnOrder(rows: TableModel['rows'], column: number) {
   let keys: SortKey[] | undefined;
   return (one: { index: number }, other: { index: number }): number => {
-    keys ??= rows.map((cells) => sortKey(cells[column] ?? ''));
+    keys ??= sortKeys(rows.map((cells) => cells[column] ?? ''));
     return compareKeys(keys[one.index]!, keys[other.index]!);
   };
 }
