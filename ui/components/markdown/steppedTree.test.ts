@@ -80,6 +80,7 @@ it.each([
   ['indented paragraphs', '   A paragraph\n\n'.repeat(1000), 5000],
   ['long items', outline(200).repeat(3), 7000],
   ['code that looks like a list', LOG, LOG.length + 100],
+  ['a long line of tildes before a backtick', `${'~'.repeat(200_000)}\``, 200_100],
   ['a long picture before a list', `${PICTURE}\n- a line`, PICTURE.length + 100],
 ])('reads no more of %s at once than it has to', (_what, source, most) => {
   expect(longestStep(`# Notes\n\n${source}\nThe end\n`)).toBeLessThan(most);

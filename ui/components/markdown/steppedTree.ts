@@ -18,8 +18,11 @@ const MAX_NESTED_LISTS = 700;
 const ITEM = /^\s*(?:[-+*]|\d{1,9}[.)])\s/;
 /** What is before each item's bullet or number, also in quotes. */
 const ITEM_INDENTS = /^[ \t>]*(?=(?:[-+*]|\d{1,9}[.)])\s)/gm;
-/** The first or last line of a code block, also in list items and quotes. */
-const FENCE = /^[\s>*+\-\d.)]*(`{3,}|~{3,})([^`]*)$/;
+/**
+ * The first or last line of a code block, also in list items and quotes. The lookahead makes sure that a long line of
+ * tildes isn't searched again from each of them.
+ */
+const FENCE = /^[\s>*+\-\d.)]*(`{3,}|~{3,}(?!~))([^`]*)$/;
 
 function containsLongList(text: string): boolean {
   const items = [...text.matchAll(ITEM_INDENTS)];
