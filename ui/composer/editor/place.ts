@@ -32,23 +32,28 @@ export class Place {
   ) {}
 
   /**
-   * Call this after every change of the text. What the user types exactly at this place comes after it, unless it
-   * completes a word. Anything else that is inserted there comes before it.
+   * Call this after every change of the text, with the position of the caret if the user has made the change. What the
+   * user types exactly at this place comes after it, unless it completes a word. Anything else that is inserted there
+   * comes before it.
    */
-  follow(text: string, isTyped = false): void {
+  follow(text: string, caret?: number): void {
+    if (text === this.text) return;
     const before = this.text.slice(0, this.offset);
     const after = this.text.slice(this.offset);
     this.text = text;
-    if (isTyped && !this.isInWord && text.startsWith(before)) return;
+    const isTyped = caret !== undefined;
+    // If the caret is before this place, so is the change, even if the next word begins like the deleted one.
+    const isChangedAfter = text.startsWith(before) && !(isTyped && caret < this.offset);
+    if (isTyped && !this.isInWord && isChangedAfter) return;
     if (text.endsWith(after)) {
       const left = text.slice(0, text.length - after.length);
       // The space or line break that ends the word comes after this place.
-      const isWordEnded = isTyped && text.startsWith(before) && /\s$/.test(left);
+      const isWordEnded = isTyped && isChangedAfter && /\s$/.test(left);
       if (!isWordEnded) this.offset = left.length;
       this.isInWord = /\S$/.test(left) && (this.isInWord || (isTyped && before.startsWith(left)));
     }
     // The words on both sides have changed, so the place is gone.
-    else if (!text.startsWith(before)) this.offset = text.length;
+    else if (!isChangedAfter) this.offset = text.length;
   }
 }
 
@@ -72,10 +77,11 @@ export function placeOfCaret(editor: LexicalEditor | undefined): Place {
   });
 }
 
-function $getTextWithoutSelection(): string {
+/** Returns the text and the caret as they are after the selected text has been deleted. */
+function $getWithoutSelection(): [text: string, caret: number] {
   const text = $getRoot().getTextContent();
   const start = $getSelectionStart() ?? 0;
-  return text.slice(0, start) + text.slice(start + ($getSelection()?.getTextContent().length ?? 0));
+  return [text.slice(0, start) + text.slice(start + ($getSelection()?.getTextContent().length ?? 0)), start];
 }
 
 /** Marks updates that insert an attached file. */
@@ -84,26 +90,27 @@ const ATTACHED_TAG = 'attached';
 /** Lets the places follow each change of the text, until the returned function is called. */
 export function keepPlaces(editor: LexicalEditor, places: readonly Place[]): () => void {
   // If the user types right after selecting something, the previous state doesn't know the selection yet.
-  let textWithoutSelection: string | undefined;
+  let withoutSelection: ReturnType<typeof $getWithoutSelection> | undefined;
   return mergeRegister(
     editor.registerCommand(
       CONTROLLED_TEXT_INSERTION_COMMAND,
       () => {
-        textWithoutSelection = $getTextWithoutSelection();
+        withoutSelection = $getWithoutSelection();
         return false;
       },
       COMMAND_PRIORITY_CRITICAL,
     ),
     editor.registerUpdateListener(({ editorState, prevEditorState, tags }) => {
-      const rest = textWithoutSelection;
-      textWithoutSelection = undefined;
+      const rest = withoutSelection;
+      withoutSelection = undefined;
       const text = editorState.read(() => $getRoot().getTextContent());
       if (text === prevEditorState.read(() => $getRoot().getTextContent())) return;
       const isTyped = !tags.has(ATTACHED_TAG);
+      const caret = isTyped ? editorState.read($getSelectionStart) : undefined;
       for (const place of places) {
         // Typing over a selection deletes it first. Otherwise, a place in it would end up after the first new letter.
-        if (isTyped) place.follow(rest ?? prevEditorState.read($getTextWithoutSelection), true);
-        place.follow(text, isTyped);
+        if (isTyped) place.follow(...(rest ?? prevEditorState.read($getWithoutSelection)));
+        place.follow(text, caret);
       }
     }),
   );

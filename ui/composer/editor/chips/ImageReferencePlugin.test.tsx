@@ -127,6 +127,25 @@ it.each([
   },
 );
 
+it.each([
+  ['see the thing', 8, 4, `see ${tag(1)} thing`],
+  ['see a apple', 5, 4, `see ${tag(1)} apple`],
+])('keeps the next word whole if it begins like the deleted one: "%s"', async (text, place, start, result) => {
+  let finishReading = () => {};
+  const draft = await compose(text, [], new Promise((resolve) => (finishReading = resolve)));
+  await draft.placeCaret(place);
+  await draft.drop('a.png');
+  for (let end = text.indexOf(' ', start) + 1; end > start; end--)
+    await draft.edit(() =>
+      $getRoot()
+        .getAllTextNodes()[0]!
+        .select(end - 1, end)
+        .removeText(),
+    );
+  await act(async () => finishReading());
+  expect(draft.value()).toBe(result);
+});
+
 it('refers to an image at the end of the text if the focus is elsewhere, even after a file island', async () => {
   const draft = await compose('look');
   await draft.drop('notes.txt', 'a.png');
