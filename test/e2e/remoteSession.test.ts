@@ -58,7 +58,8 @@ it('works in its own remote worktree, and survives a lost connection and a resta
   gate.open();
   await page.getByText('Ended.').waitFor();
   // The message must also be in the application's own file, because the agent's log is in the workspace.
-  await expect.poll(() => first.sessions()[0]!.messages.at(-1)).toMatchObject({ content: 'Mind the tide' });
+  const stored = () => first.sessions()[0]!.messages.map(({ content }) => content);
+  await expect.poll(stored).toContain('Mind the tide');
   expect(await page.getByText('Begun.').count()).toBe(1);
   await turnEnded(page);
 

@@ -143,10 +143,12 @@ it('continues a turn after a lost connection, without repeated text and with wor
   expect(runs).toEqual([]);
 });
 
-it('shows what the agent said just before it was asked whether it has finished', async () => {
+it('shows what the agent did just before it was asked whether it has finished, even if it picked up a steer', async () => {
   const { provider, acpSessionId } = await connect();
   const [turnGate, loadGate] = [gateIn(dir()), gateIn(dir())];
-  const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: turnGate.file }, { say: 'After.' }]);
+  const steps = [{ say: 'Before. ' }, { gate: turnGate.file }, 'steer 1', { say: 'After.' }];
+  const text = `/script ${JSON.stringify(steps)}`;
+  const turn = prompt(provider, acpSessionId, text);
   await expect.poll(() => turn.said).toBe('Before. ');
   workspaces.setScript({ now: 'cut' });
   await expect.poll(() => provider.isRunning).toBe(false);
@@ -154,11 +156,14 @@ it('shows what the agent said just before it was asked whether it has finished',
   const loads = received('session/load').length;
   workspaces.setAgentScript({ methods: { 'session/load': { gate: loadGate.file } } });
   await expect.poll(() => received('session/load').length).toBeGreaterThan(loads);
+  // A steer with the same text as the prompt must not be taken for the beginning of the history.
+  await provider.steer(acpSessionId, text);
   turnGate.open();
-  await expect.poll(agentLog).toContain('Before. After.');
+  await expect.poll(agentLog).toContain(String.raw`\nAfter.`);
   loadGate.open();
   await turn.ended;
-  expect(turn.said).toBe('Before. After.');
+  expect(turn.steers).toEqual([text]);
+  expect(turn.said.split(text)).toEqual([expect.stringMatching(/^Before\. /), '\n\nAfter.']);
 });
 
 it('does not ask an agent that has reported the end of its own run, because it would repeat the history', async () => {

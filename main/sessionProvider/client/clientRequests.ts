@@ -28,7 +28,7 @@ import type {
   SessionNotification,
 } from '../types';
 import { cancelPermissions, parentOf, takeElicitation, type AcpClientDeps } from './pendingRequests';
-import { handleExtNotification, handleSessionUpdate, isSessionMetadataUpdate } from './sessionUpdates';
+import { handleExtNotification, handleSessionUpdate, isSessionMetadataUpdate, readText } from './sessionUpdates';
 
 const log = createLogger('acp');
 
@@ -76,10 +76,10 @@ const readUpdates = (params: unknown): SessionNotification[] =>
   Array.isArray(params) ? params.flatMap((one) => readSessionNotification(one) ?? []) : [];
 
 function receiveUpdate(notification: SessionNotification, deps: AcpClientDeps, source: AbortSignal): void {
-  const { sessionUpdate } = notification.update;
-  if (deps.heldUpdates && !isSessionMetadataUpdate(sessionUpdate)) {
-    const isPrompt = sessionUpdate === SESSION_UPDATE.userMessageChunk;
-    deps.heldUpdates.push({ isPrompt, deliver: () => receiveUpdate(notification, deps, source) });
+  const { update } = notification;
+  if (deps.heldUpdates && !isSessionMetadataUpdate(update.sessionUpdate)) {
+    const prompt = update.sessionUpdate === SESSION_UPDATE.userMessageChunk ? readText(update) : undefined;
+    deps.heldUpdates.push({ prompt, deliver: () => receiveUpdate(notification, deps, source) });
     return;
   }
   try {

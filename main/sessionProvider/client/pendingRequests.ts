@@ -38,8 +38,8 @@ export interface AcpClientDeps {
 }
 
 export interface HeldUpdate {
-  /** Whether it repeats a prompt or a steer. */
-  isPrompt: boolean;
+  /** The text of the prompt or steer that this update repeats, if any. */
+  prompt: string | undefined;
   deliver(): void;
 }
 

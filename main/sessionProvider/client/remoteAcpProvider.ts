@@ -11,6 +11,7 @@ import {
 } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
+import type { SteerResult } from '@/shared/acp/results';
 import {
   EXT_AGENT_ACTIVITY_NOTIFICATION,
   EXT_BACKGROUND_RUN_END_NOTIFICATION,
@@ -68,6 +69,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   private prompt: RunningPrompt | undefined;
   /** The texts of all prompts and steers in the conversation. */
   private prompts: string[] = [];
+  /** The texts of the steers that the agent hasn't picked up yet. */
+  private waitingSteers: string[] = [];
   /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
   private isMidTurn = false;
   private readonly remoteTurn = new RemoteTurn(
@@ -226,8 +229,9 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       const { configOptions } = await connection.loadSession({ sessionId, cwd, mcpServers: [] });
       this.deps.heldUpdates = undefined;
       // The history begins with a prompt. What came before it is new: the agent sent it before it received the request.
-      for (const { isPrompt, deliver } of held) {
-        if (isPrompt) break;
+      // That can include steers, which look like prompts.
+      for (const { prompt, deliver } of held) {
+        if (prompt !== undefined && !this.waitingSteers.includes(prompt)) break;
         deliver();
       }
       if (configOptions) this.publishConfigOptions(sessionId, configOptions);
@@ -255,6 +259,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       ...this.remoteTurn.follow(callbacks, hasPrompt),
       onUserToken: (text, messageId) => {
         this.prompts.push(text);
+        const place = this.waitingSteers.indexOf(text);
+        if (place >= 0) this.waitingSteers.splice(place, 1);
         callbacks.onUserToken?.(text, messageId);
       },
     };
@@ -298,6 +304,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     const running: RunningPrompt = { text, earlier: this.prompts.filter((other) => other === text).length };
     this.prompt = running;
     this.prompts.push(text);
+    this.waitingSteers = [];
     let isRefused = false;
     const prompt: AcpConnection['prompt'] = async (params) => {
       try {
@@ -319,6 +326,11 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     // The agent is still busy with something, for example because it takes long to stop. The user must be able to see
     // that, and to stop it.
     if (isRefused) this.showTurn(sessionId);
+  }
+
+  override steer(sessionId: string, prompt: string): Promise<SteerResult> {
+    this.waitingSteers.push(prompt);
+    return super.steer(sessionId, prompt);
   }
 
   override async cancel(sessionId: string): Promise<void> {

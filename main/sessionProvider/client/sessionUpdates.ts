@@ -194,7 +194,7 @@ function handleAgentMessage(update: JsonRecord, stream: StreamCallbacks): void {
 }
 
 /** Returns the chunk's text, or an empty string for other types of content. */
-function readText({ sessionUpdate, content }: JsonRecord): string {
+export function readText({ sessionUpdate, content }: JsonRecord): string {
   const { type, text } = (content ?? {}) as JsonRecord;
   if (type !== 'text' || typeof text !== 'string') return '';
   if (text) debug(() => `${String(sessionUpdate)}: chars=${text.length}`);
