@@ -14,6 +14,8 @@ export interface WatchOptions {
   backend: BackendType;
   /** Patterns of paths relative to the watched folder, or absolute folders. */
   ignore?: readonly string[];
+  /** Also reports files that were created and deleted at once, as a change without events. */
+  reportsShortLived?: boolean;
 }
 
 export type Subscribe = (dir: string, callback: WatchCallback, options: WatchOptions) => Promise<WatchSubscription>;
@@ -45,7 +47,7 @@ interface TreeWatch {
 const running = new Set<TreeWatch>();
 
 /** The folder may be a link. Its events contain the path as it was given. */
-export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignore = [] }) => {
+export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignore = [], reportsShortLived }) => {
   // This is outside the queue, because other calls don't have to wait for it.
   await requireResponsive(dir);
   // The service itself doesn't accept links.
@@ -57,7 +59,7 @@ export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignor
     const asGiven = (file: string) => (file.startsWith(tree) ? path.join(dir, file.slice(tree.length)) : file);
     const receive: WatchCallback = (error, events) => {
       // The service has left out a file that was created and deleted at once, such as the lock of a `git status`.
-      if (!error && events.length === 0) return;
+      if (!error && events.length === 0 && !reportsShortLived) return;
       callback(error, tree === dir ? events : events.map((event) => ({ ...event, path: asGiven(event.path) })));
     };
     const begin = () => subscribe(tree, receive, options);

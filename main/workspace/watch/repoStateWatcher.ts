@@ -13,9 +13,15 @@ const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD'];
 export class RepoStateWatcher extends WatcherBase {
   protected override readonly debounceMs = 200;
   private readonly options = { backend: backendForPlatform(process.platform) };
-  /** These folders are most of a repository, and contain none of the files above. */
+  /**
+   * The events of this folder only say when to look at the files above. The service can miss a change that follows
+   * another one at once, as when git renames `index.lock` to `index`. On the other hand, a `git status` also creates and
+   * deletes the lock, but changes nothing.
+   */
   private readonly gitDirOptions = {
     ...this.options,
+    reportsShortLived: true,
+    // These folders are most of a repository, and contain none of the files.
     ignore: ['objects', 'logs', 'lfs', 'modules', 'refs', 'worktrees'],
   };
 
@@ -27,20 +33,31 @@ export class RepoStateWatcher extends WatcherBase {
     const found = await findGitDir(cwd);
     if (!found) return this.log.debug({ cwd }, 'no .git dir, not watching');
     const { gitDir, refsDir } = found;
-    const isStateFile = (event: Event) => STATE_FILES.includes(path.relative(gitDir, event.path));
-    const onGitDir = (events: Event[]) => {
-      if (events.length === 0 || events.some(isStateFile)) schedule();
+    let known: string | undefined;
+    const onGitDir = async () => {
+      const current = await readVersions(gitDir);
+      if (current !== known) schedule();
+      known = current;
     };
     const onRefs = async (events: Event[]) => {
       if (await refsShouldEmit(refsDir, events)) schedule();
     };
-    subscribeTo(gitDir, (_error, events) => onGitDir(events), this.gitDirOptions);
+    subscribeTo(gitDir, () => void onGitDir(), this.gitDirOptions);
     subscribeTo(path.join(refsDir, 'refs'), (_error, events) => void onRefs(events), this.options);
   }
 
   protected override emitEvent(cwd: string): void {
     this.deps.emit({ type: 'repoStateChanged', cwd });
   }
+}
+
+/** The result changes whenever one of the state files does. */
+async function readVersions(gitDir: string): Promise<string> {
+  const version = async (name: string) => {
+    const { ino, mtimeMs } = await fs.stat(path.join(gitDir, name));
+    return `${ino} ${mtimeMs}`;
+  };
+  return (await Promise.all(STATE_FILES.map((name) => version(name).catch(() => 'missing')))).join();
 }
 
 /** Git sometimes packs branches into one file and deletes their own files. That changes no branch. */

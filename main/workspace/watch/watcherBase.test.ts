@@ -154,6 +154,25 @@ it('reports a deleted branch, but not one that git has only packed', async () =>
   await expect.poll(() => events.length).toBe(1);
 });
 
+it('reports `git add` even if the service does not name the index, but no change that only touches other files', async () => {
+  const gitDir = path.join(root(), '.git');
+  const reads = vi.spyOn(fs.promises, 'stat').mock.results;
+  const reported = async () => {
+    await Promise.allSettled(reads.map(({ value }) => value));
+    await vi.advanceTimersByTimeAsync(200);
+    return events.splice(0).length;
+  };
+  new RepoStateWatcher({ emit, subscribe }).watch(root());
+  await expect.poll(() => native.has(path.join(gitDir, 'refs'))).toBe(true);
+  await reported();
+  change(gitDir);
+  expect(await reported()).toBe(0);
+  fs.writeFileSync(path.join(root(), 'a.txt'), 'new');
+  await git('add', '--all');
+  change(gitDir);
+  expect(await reported()).toBe(1);
+});
+
 it('waits at most a second on exit for a watch that does not end', async () => {
   void unsubscribeQuietly(Promise.resolve({ unsubscribe: () => new Promise<void>(() => {}) }));
   const drained = vi.fn();
