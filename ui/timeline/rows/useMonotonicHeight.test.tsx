@@ -8,14 +8,22 @@ const Row = ({ streaming }: { streaming: boolean }) => (
   </div>
 );
 
-it('keeps the height of a streaming reply, and releases it at the end even if the reply is out of view', () => {
+it('keeps the height of a streaming reply until it stays shorter or ends, even if it ends out of view', () => {
   const { container, rerender } = render(<Row streaming />);
   const row = container.firstElementChild as HTMLElement;
-  for (const height of [120, 90]) {
-    Object.defineProperty(row.firstElementChild, 'scrollHeight', { value: height, configurable: true });
-    rerender(<Row streaming />);
-  }
+  const renderWith = (...heights: number[]) => {
+    for (const height of heights) {
+      Object.defineProperty(row.firstElementChild, 'scrollHeight', { value: height, configurable: true });
+      rerender(<Row streaming />);
+    }
+  };
+  renderWith(120, 90, 90, 120, 90, 90);
   expect(row.style.minHeight).toBe('120px');
+  // A diagram has replaced its source, and the text below it grows.
+  renderWith(95);
+  expect(row.style.minHeight).toBe('');
+  renderWith(100, 90);
+  expect(row.style.minHeight).toBe('100px');
 
   row.checkVisibility = () => false;
   rerender(<Row streaming={false} />);

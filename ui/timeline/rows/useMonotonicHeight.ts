@@ -1,13 +1,16 @@
 // Streamed text may get shorter for a moment while its Markdown is parsed again. Its row then keeps the previous
-// height, and returns to its natural height once the text is complete.
+// height, and returns to its natural height once the text stays shorter or is complete.
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 
 const RELEASE_MS = 120;
+/** If this many renders in a row are shorter, the text stays shorter, for example because a diagram has been drawn. */
+const LAPSE_RENDERS = 3;
+const NOTHING_HELD = { height: 0, width: 0, shorterRenders: 0 };
 
 export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement | null> {
   const ref = useRef<HTMLDivElement>(null);
-  const held = useRef({ height: 0, width: 0 });
+  const held = useRef({ ...NOTHING_HELD });
 
   // Runs after each render of the row, before it is painted.
   useLayoutEffect(() => {
@@ -23,7 +26,7 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
     }
     if (isInView) settle(row, held.current.height);
     row.style.minHeight = '';
-    held.current = { height: 0, width: 0 };
+    held.current = { ...NOTHING_HELD };
   });
 
   useEffect(() => {
@@ -42,11 +45,13 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
 const naturalHeight = (row: HTMLElement): number => row.firstElementChild?.scrollHeight ?? 0;
 
 /** Doesn't change the style of a row that has grown, because the browser would have to lay it out once more. */
-function hold(row: HTMLElement, held: { height: number; width: number }): void {
+function hold(row: HTMLElement, held: typeof NOTHING_HELD): void {
   const width = row.clientWidth;
   const height = naturalHeight(row);
-  if (width !== held.width) row.style.minHeight = '';
-  else if (height < held.height) return;
+  const isShorter = width === held.width && height < held.height;
+  held.shorterRenders = isShorter ? held.shorterRenders + 1 : 0;
+  if (isShorter && held.shorterRenders < LAPSE_RENDERS) return;
+  if (height < held.height) row.style.minHeight = '';
   held.height = height;
   held.width = width;
 }
