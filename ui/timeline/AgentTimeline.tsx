@@ -186,7 +186,8 @@ const Block = memo(function Block(props: BlockProps) {
           <div
             key={keyOfPart(part)}
             ref={isPinned && !props.isPlain ? watchPinned : undefined}
-            className={cn(isPinned && 'sticky top-0 z-1')}
+            // In a very low window, a pinned prompt would leave no room for the reply.
+            className={cn(isPinned && 'sticky top-0 z-1 [@media(max-height:400px)]:static')}
           >
             <RowBoundary>{renderPart(part, props)}</RowBoundary>
           </div>

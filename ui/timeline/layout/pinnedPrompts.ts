@@ -5,8 +5,11 @@ import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 /** The prompts in view, with their conversation's scroller. No others are measured, because there can be thousands. */
 const inView = new Map<Element, HTMLElement>();
 
+/** In a very low window, prompts scroll away with the text. */
+const pinned = () => [...inView].filter(([prompt]) => getComputedStyle(prompt).position === 'sticky');
+
 function keepClear(scroller: HTMLElement): void {
-  const heights = [...inView].filter(([, owner]) => owner === scroller).map(([prompt]) => prompt.clientHeight);
+  const heights = pinned().flatMap(([prompt, owner]) => (owner === scroller ? prompt.clientHeight : []));
   // The text also fades out below a prompt.
   scroller.style.scrollPaddingTop = heights.length > 0 ? `calc(${Math.max(...heights)}px + 1rem)` : '';
 }
