@@ -184,6 +184,28 @@ it('keeps the visible text in place while a long reply streams, and returns to i
   await expect.poll(fromEnd).toBeLessThan(2);
 });
 
+it('keeps the text in place when the window changes its width', async () => {
+  const { page } = await startShared({ prompts: [[{ say: markdown(12_000) }]] });
+  await send(page, 'Tell me much');
+  await turnEnded(page);
+  const heading = page.getByRole('heading', { name: /^5\./ });
+  const conversation = page.getByRole('region', { name: 'Conversation' });
+  await conversation.evaluate(
+    (scroller, target) =>
+      new Promise((resolve) => {
+        scroller.addEventListener('scrollend', resolve, { once: true });
+        target!.scrollIntoView();
+      }),
+    await heading.elementHandle(),
+  );
+  const place = async () => (await heading.boundingBox())!.y - (await conversation.boundingBox())!.y;
+  const before = await place();
+  for (const width of [640, 1280]) {
+    await page.setViewportSize({ width, height: 800 });
+    await expect.poll(place).toBeCloseTo(before, 0);
+  }
+});
+
 it('scrolls to buttons, headings and footnotes below the pinned prompt, and stays there while the composer grows', async () => {
   const list = Array.from({ length: 30 }, (_, index) => `- [page ${index}](https://example.com/${index})\n`).join('');
   const reply = `A note[^1] and [more](#more).\n\n${list}\n## More\n\n${markdown(3000)}\n\n[^1]: This one.`;

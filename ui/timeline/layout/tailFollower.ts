@@ -1,6 +1,7 @@
 // Keeps the end of a conversation in view while it grows, until the user scrolls up.
 import { isSameList } from '@/ui/foundation/isSameList';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
+import { ReadingPlace } from './readingPlace';
 import {
   listenForTranscriptScrollIntent,
   SCROLL_INTENT_THRESHOLD_PX,
@@ -62,6 +63,7 @@ export class TailFollower {
   #glide: number | undefined;
   #jumpTimer: ReturnType<typeof setTimeout> | undefined;
   #cardOpens: ReturnType<typeof setTimeout> | undefined;
+  readonly #place: ReadingPlace;
   readonly #stops: (() => void)[];
 
   /** The scroller's children are the content. */
@@ -69,8 +71,10 @@ export class TailFollower {
     private readonly scroller: HTMLElement,
     private readonly events: TailFollowerEvents,
   ) {
+    this.#place = new ReadingPlace(scroller);
     const listening = new AbortController();
     scroller.addEventListener('scroll', () => this.#checkScroll(), { passive: true, signal: listening.signal });
+    scroller.addEventListener('scrollend', () => this.#keepPlace(), { signal: listening.signal });
     scroller.addEventListener('click', ({ target }) => this.#noteClick(target), {
       capture: true,
       signal: listening.signal,
@@ -150,6 +154,7 @@ export class TailFollower {
       }
       last = now;
       this.#glide = now - movedAt < JUMP_RESTS_MS ? requestAnimationFrame(step) : undefined;
+      this.#keepPlace();
     };
     this.#glide = requestAnimationFrame(step);
   }
@@ -228,6 +233,7 @@ export class TailFollower {
     this.#cardOpens = setTimeout(() => {
       this.#cardOpens = undefined;
       this.#following = this.#distance <= BOTTOM_EPSILON_PX;
+      this.#keepPlace();
       this.#reportDistance();
     }, CARD_OPENS_MS);
   }
@@ -253,7 +259,14 @@ export class TailFollower {
     this.#reportDistance();
   }
 
+  /** A view that follows the end or glides to the target of a jump finds its own place. */
+  #keepPlace(): void {
+    if (this.#following || this.#glide !== undefined) this.#place.forget();
+    else this.#place.keep();
+  }
+
   #checkSize(): void {
+    this.#keepPlace();
     this.events.onOverflow(this.#overflows);
     if (!this.#following || isSameList(Object.values(this.#sizes), Object.values(this.#followed)))
       this.#reportDistance();
