@@ -90,7 +90,8 @@ export function DialogContent({
         className={cn(
           // Centred with margins, because a translated panel may be positioned at half pixels, which blurs its text.
           'app-no-drag fixed inset-0 z-50 m-auto flex h-fit max-h-[calc(100%-64px)] w-[calc(100%-32px)] max-w-120 flex-col gap-4',
-          'overflow-y-auto rounded-xl border bg-raised p-5 shadow-xl outline-none',
+          // The header and the footer must not cover the focused field, nor the line that the user is typing.
+          'scroll-py-20 overflow-y-auto rounded-xl border bg-raised p-5 shadow-xl outline-none',
           'data-[state=closed]:animate-pop-out data-[state=open]:animate-pop-in',
           className,
         )}
@@ -153,12 +154,13 @@ export const DialogCloseButton = ({ onClose, testId, className, ...props }: Dial
 );
 
 // Header and footer stay visible while text that is too long for the window scrolls between them. They leave room for
-// the outline of a field next to them.
+// the outline of a field next to them. The shadow covers the outline of a field that is behind them.
+const STICKY = 'sticky z-1 flex shrink-0 bg-raised shadow-[4px_0_var(--raised),-4px_0_var(--raised)]';
 
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     data-slot="dialog-header"
-    className={cn('sticky -top-5 z-1 -mt-5 -mb-3 flex shrink-0 flex-col gap-1 bg-raised pt-5 pb-3', className)}
+    className={cn(STICKY, '-top-5 -mt-5 -mb-3 flex-col gap-1 pt-5 pb-3', className)}
     {...props}
   />
 );
@@ -167,7 +169,8 @@ export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => 
   <div
     data-slot="dialog-footer"
     className={cn(
-      'sticky -bottom-5 z-1 -mt-3 -mb-5 flex shrink-0 flex-col-reverse gap-2 bg-raised pt-3 pb-5 sm:flex-row sm:justify-end',
+      STICKY,
+      '-bottom-5 -mt-3 -mb-5 flex-col-reverse gap-2 pt-3 pb-5 sm:flex-row sm:justify-end',
       className,
     )}
     {...props}
