@@ -304,6 +304,9 @@ it('keeps a prompt with half a reply when the sign-in expires, and returns its s
   expect(eventsOf('authRequired')).toHaveLength(1);
   expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   expect(storedTexts()).toEqual([`user: ${prompt}`, `assistant: ${spoken()}`]);
+  // The same agent continues if it still considers the sign-in valid.
+  await send('/script steer 1');
+  expect(eventsOf('steerAcknowledged')).toEqual([]);
 });
 
 it('keeps the refusal of a prompt with the conversation until the next prompt', async () => {

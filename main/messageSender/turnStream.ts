@@ -111,6 +111,8 @@ async function finishTurn(
       sessionId: id,
       steering: context.steerPrompts.splice(0).map(({ text }) => text),
     });
+    // An agent that still considers the sign-in valid isn't restarted, and would use them with the next prompt too.
+    if (context.authRequired && !isHarnessGone) await acpHandler.cancelTurn(context.acpSessionId).catch(() => {});
   }
   // A restart that waited for this turn must happen before the page can send the next prompt.
   await acpHandler.restartGate.maybeFirePendingRestart();
