@@ -99,12 +99,17 @@ it('counts no earlier commits if the private folder is inside a repository', asy
   expect(await resolver.resolve(session({ projectId: 'gone' }))).toMatchObject({ baseRef: head });
 });
 
-it("is the project's folder until its repository contains it, and then a worktree", async () => {
+it("is the project's folder until its branch contains it here and on the remote, and then a worktree", async () => {
   const start = () => resolver.resolve(session({ projectId: 'landing' }));
   write('landing/index.html', 'Hello');
   const baseRef = (await git('rev-parse', 'HEAD')).trim();
   expect(await start()).toEqual({ cwd: path.join(root(), 'landing'), isWorktree: false, baseRef });
+  await git('remote', 'add', 'origin', root());
+  await git('fetch', '--quiet', 'origin');
+  await git('branch', '--quiet', '--set-upstream-to=origin/main');
   await commit('Landing');
+  expect(await start()).toMatchObject({ isWorktree: false });
+  await git('fetch', '--quiet', 'origin');
   expect(await start()).toMatchObject({ isWorktree: true });
 });
 

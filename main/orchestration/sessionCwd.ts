@@ -69,8 +69,9 @@ export class SessionCwdResolver {
     // The page uses the id of the default project before its record exists.
     if (project ? project.isDefault : projectId === HOME_PROJECT_ID) return { kind: 'home' };
     if (!project?.folderPath.trim()) return { kind: 'fallback' };
-    const { isRepo, isEmpty, isUncommitted, problem } = await this.deps.gitService.repoInfo(project.folderPath);
-    if (!isRepo || isEmpty || isUncommitted) return { kind: 'folder', project, problem };
+    const info = await this.deps.gitService.repoInfo(project.folderPath);
+    const canCheckOut = info.isRepo && !info.isEmpty && !info.isUncommitted && !info.isUnpushed;
+    if (!canCheckOut) return { kind: 'folder', project, problem: info.problem };
     return { kind: isWorktree === false ? 'checkout' : 'worktree', project };
   }
 

@@ -10,6 +10,8 @@ export interface RepoInfo {
   isEmpty?: true;
   /** The checked-out commit contains nothing of this folder, so a worktree would lack it. */
   isUncommitted?: true;
+  /** The same for the branch's upstream, from which a worktree would start. */
+  isUnpushed?: true;
   /** For the user: why git can't open the folder's repository. Missing if it can, and for a folder without one. */
   problem?: string;
 }

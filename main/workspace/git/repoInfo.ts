@@ -5,7 +5,7 @@ import { errorMessage, isEnoent } from '@/main/core/errors';
 import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { RepoInfo } from '@/shared/types/git';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
-import { ask, QUERY, QUERY_OPTIONS } from './askGit';
+import { ask, askLine, QUERY, QUERY_OPTIONS } from './askGit';
 import { gitFailure, runGit, runGitStrict } from './runGit';
 
 const NO_REPOSITORY: RepoInfo = { isRepo: false, branch: '', prefix: '' };
@@ -19,9 +19,12 @@ export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
     const isRepo = isInside === 'true';
     if (result.exitCode === 0) {
       const info = { isRepo, branch, prefix };
-      // This lists only the folder's own content.
-      const isUncommitted = prefix !== '' && (await ask(cwd, 'ls-tree', '--name-only', 'HEAD')) === '';
-      return isUncommitted ? { ...info, isUncommitted } : info;
+      if (prefix === '') return info;
+      if (await lacksFolder(cwd, 'HEAD')) return { ...info, isUncommitted: true };
+      // Worktrees start from the remote branch.
+      const upstream = await askLine(cwd, 'rev-parse', '--symbolic-full-name', '@{upstream}');
+      const isUnpushed = upstream?.startsWith('refs/remotes/') && (await lacksFolder(cwd, upstream));
+      return isUnpushed ? { ...info, isUnpushed } : info;
     }
     if (!isInside) throw new Error(gitFailure(result, 'rev-parse'));
     // Git has opened the repository, but its branch has no commit. That is normal for a new branch. If the branch is
@@ -35,6 +38,10 @@ export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
     return problem === undefined ? NO_REPOSITORY : { ...NO_REPOSITORY, problem };
   }
 }
+
+/** Git lists only the folder's own content here. */
+const lacksFolder = async (cwd: string, ref: string): Promise<boolean> =>
+  (await ask(cwd, 'ls-tree', '--name-only', ref)) === '';
 
 /**
  * Git fails in the same way without a repository and with one that it can't open. Only its message is different, and
