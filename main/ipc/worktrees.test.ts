@@ -72,9 +72,9 @@ describe('deleting', () => {
   });
 
   it('can report beforehand which work would be lost', async () => {
-    const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone', 'Loose', 'Rebasing'];
+    const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone', 'Loose', 'Left', 'Rebasing'];
     const sessions = await Promise.all(names.map((name) => create(name)));
-    const [, changed, pushed, ahead, gone, loose, rebasing] = sessions.map(({ cwd }) => cwd!);
+    const [, changed, pushed, ahead, gone, loose, left, rebasing] = sessions.map(({ cwd }) => cwd!);
     fs.writeFileSync(path.join(changed!, 'a.txt'), 'two');
     fs.mkdirSync(path.join(changed!, 'new'));
     for (const name of ['b', 'c']) fs.writeFileSync(path.join(changed!, 'new', name), '');
@@ -82,10 +82,11 @@ describe('deleting', () => {
     await git('-C', ahead!, 'checkout', '--quiet', '-b', 'ahead', '--track', 'main');
     await git('-C', ahead!, 'commit', '--quiet', '--allow-empty', '--message', 'Mine');
     fs.rmSync(gone!, { recursive: true });
-    for (const cwd of [loose!, rebasing!]) {
+    for (const cwd of [loose!, left!, rebasing!]) {
       for (const title of ['First', 'Second'])
         await git('-C', cwd, 'commit', '--quiet', '--allow-empty', '--message', title);
     }
+    await git('-C', left!, 'checkout', '--quiet', 'HEAD~2');
     // Stops after the first commit, because the command fails.
     await expect(git('-C', rebasing!, 'rebase', '--exec', 'false', 'main')).rejects.toThrow('false');
 
@@ -102,11 +103,12 @@ describe('deleting', () => {
       Changed: [3, 0, true],
       Ahead: commits(1),
       Loose: commits(2),
+      Left: commits(2),
       Rebasing: commits(2),
     });
     fs.renameSync(root(), `${root()}-moved`);
-    const left = names.filter((name) => name !== 'Gone');
-    expect(await ask()).toEqual(Object.fromEntries(left.map((name) => [name, unknown])));
+    const existing = names.filter((name) => name !== 'Gone');
+    expect(await ask()).toEqual(Object.fromEntries(existing.map((name) => [name, unknown])));
     fs.renameSync(`${root()}-moved`, root());
   });
 

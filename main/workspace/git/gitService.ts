@@ -187,7 +187,7 @@ export class GitService {
     if (!(await this.isRepo(cwd))) return { ahead: 0, hasUpstream: true };
     const isDetached = (await this.currentBranch(cwd)) === 'HEAD';
     const commits = isDetached
-      ? ['HEAD', ...(await unappliedCommits(cwd)), '--not', '--branches', '--tags', '--remotes']
+      ? ['HEAD', ...(await commitsBesidesHead(cwd)), '--not', '--branches', '--tags', '--remotes']
       : ['@{upstream}..HEAD'];
     const count = await askLine(cwd, 'rev-list', '--count', ...commits, '--');
     return { ahead: Number(count) || 0, hasUpstream: count !== null };
@@ -288,11 +288,16 @@ export class GitService {
   }
 }
 
-/** During a rebase, HEAD lacks the commits that git has not applied yet. Returns the id of the last one, if any. */
-async function unappliedCommits(cwd: string): Promise<string[]> {
+/**
+ * HEAD lacks the commits that a rebase has not applied yet, and those that were left by checking out another commit, for
+ * example during a bisection. Returns the ids of the last ones.
+ */
+async function commitsBesidesHead(cwd: string): Promise<string[]> {
   const git = await findGitDir(cwd);
-  const id = git && (await readFile(path.join(git.gitDir, 'rebase-merge/orig-head'), 'utf8').catch(() => ''));
-  return id ? [id.trim()] : [];
+  const read = (file: string) => (git ? readFile(path.join(git.gitDir, file), 'utf8').catch(() => '') : '');
+  const left = (await read('logs/HEAD')).matchAll(/^(?!0+ )(\w+) .*\tcheckout: /gm);
+  const ids = new Set([(await read('rebase-merge/orig-head')).trim(), ...[...left].map(([, id = '']) => id)]);
+  return [...ids].filter(Boolean);
 }
 
 /** Returns the id of a tree without files, which depends on the repository's hash algorithm. */
