@@ -71,6 +71,12 @@ describe('deleting', () => {
     expect(await worktrees()).toEqual([kept.id]);
   });
 
+  it('loses nothing of an unchanged worktree, even if the commit that it started from has been amended', async () => {
+    const { id } = await create('Fresh');
+    await git('commit', '--quiet', '--amend', '--message', 'Amended');
+    expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([]);
+  });
+
   it('can report beforehand which work would be lost', async () => {
     const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone', 'Loose', 'Left', 'Rebasing'];
     const sessions = await Promise.all(names.map((name) => create(name)));

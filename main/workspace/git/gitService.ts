@@ -186,9 +186,7 @@ export class GitService {
   async unpushedInfo(cwd: string): Promise<UnpushedInfo> {
     if (!(await this.isRepo(cwd))) return { ahead: 0, hasUpstream: true };
     const isDetached = (await this.currentBranch(cwd)) === 'HEAD';
-    const commits = isDetached
-      ? ['HEAD', ...(await commitsBesidesHead(cwd)), '--not', '--branches', '--tags', '--remotes']
-      : ['@{upstream}..HEAD'];
+    const commits = isDetached ? await commitsWithoutBranch(cwd) : ['@{upstream}..HEAD'];
     const count = await askLine(cwd, 'rev-list', '--count', ...commits, '--');
     return { ahead: Number(count) || 0, hasUpstream: count !== null };
   }
@@ -289,15 +287,18 @@ export class GitService {
 }
 
 /**
- * HEAD lacks the commits that a rebase has not applied yet, and those that were left by checking out another commit, for
- * example during a bisection. Returns the ids of the last ones.
+ * Selects the commits that only a worktree without a branch has. HEAD lacks those that a rebase has not applied yet, and
+ * those that were left by checking out another commit, for example during a bisection. The commit that the worktree
+ * started from doesn't count, even if its branch has been amended or deleted since.
  */
-async function commitsBesidesHead(cwd: string): Promise<string[]> {
+async function commitsWithoutBranch(cwd: string): Promise<string[]> {
   const git = await findGitDir(cwd);
   const read = (file: string) => (git ? readFile(path.join(git.gitDir, file), 'utf8').catch(() => '') : '');
-  const left = (await read('logs/HEAD')).matchAll(/^(?!0+ )(\w+) .*\tcheckout: /gm);
-  const ids = new Set([(await read('rebase-merge/orig-head')).trim(), ...[...left].map(([, id = '']) => id)]);
-  return [...ids].filter(Boolean);
+  const log = await read('logs/HEAD');
+  const left = Array.from(log.matchAll(/^(?!0+ )(\w+) .*\tcheckout: /gm), ([, id = '']) => id);
+  const unapplied = (await read('rebase-merge/orig-head')).trim();
+  const [, start = ''] = /^0+ (\w+)/.exec(log) ?? [];
+  return ['HEAD', unapplied, ...left, '--not', '--branches', '--tags', '--remotes', start].filter(Boolean);
 }
 
 /** Returns the id of a tree without files, which depends on the repository's hash algorithm. */
