@@ -46,6 +46,12 @@ it.each([
     ],
   ],
   [
+    'small numbers beside lists',
+    'id,count,colours\n1,2,red|green|blue\n3,4,red|grey|pink\n',
+    '',
+    ['id | count | colours', '1 | 2 | red|green|blue', '3 | 4 | red|grey|pink'],
+  ],
+  [
     'semicolons beside quoted lines that contain commas',
     'Name;Address\nAnna;"Flat 2, Main St\nTown, Land"\nBob;"Flat 3, Main St\nTown, Land"\n',
     '',

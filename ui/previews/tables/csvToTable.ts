@@ -15,6 +15,8 @@ const DELIMITER_LINE = /^\uFEFF?("?)sep=(.)\1(?:[\r\n]+|$)/i;
 
 /** The first one is used if none of them fits. */
 const DELIMITERS = [',', ';', '\t', '|'];
+/** Matches the beginning of a decimal comma's field, up to the comma. The line has another delimiter beside the field. */
+const BEFORE_DECIMAL_COMMA = /(?:(?<=[;|\t])|^(?=.*[;|\t]))([^,;|\t\n]*\d),(?=\d\d?\b[^,;|\t\n]*(?:[;|\t]|$))/gm;
 /** Only this much of the text is examined to guess the delimiter. */
 const SAMPLE_CHARS = 100_000;
 
@@ -27,7 +29,7 @@ const parse = (text: string, config: Papa.ParseConfig) =>
  */
 function guessDelimiter(text: string): string {
   // Decimal commas would look like delimiters.
-  const sample = text.slice(0, SAMPLE_CHARS).replace(/\d,\d\d?\b/g, '');
+  const sample = text.slice(0, SAMPLE_CHARS).replace(BEFORE_DECIMAL_COMMA, '$1');
   const scores = DELIMITERS.map((delimiter) => {
     const rows = parse(sample, { delimiter }).data;
     const counts = new Map<number, number>();
