@@ -108,6 +108,18 @@ it('moves the focus back to the window with Shift+Tab in its first field, and re
   await page.locator('#own:focus').waitFor();
 });
 
+it("leaves the page's full screen with Escape, also in a frame within it", async () => {
+  const inFullScreen = () => inside('document.fullscreenElement?.id');
+  await inside('void (copy.onclick = () => frame.requestFullscreen())');
+  for (const focused of ['copy', 'frame']) {
+    await click('#copy');
+    await expect.poll(inFullScreen).toBe('frame');
+    await inside(`${focused}.focus()`);
+    await page.keyboard.press('Escape');
+    await expect.poll(inFullScreen).toBeUndefined();
+  }
+});
+
 it('shares the clipboard with the window, but only after an action by the user', async () => {
   await page.locator('#own').fill('from outside');
   await page.keyboard.press('Control+a');

@@ -60,6 +60,9 @@ export class ViewInput {
     this.focusedElement = undefined;
     inside.on('cursor', (cursor) => this.page.sendOwn('view-cursor', { id: this.id, cursor }));
     inside.on('left', (direction) => this.page.moveFocus(direction));
+    inside.on('escaped', () =>
+      session.tell('Runtime.evaluate', { expression: 'document.fullscreenElement && void document.exitFullscreen()' }),
+    );
     inside.on('copied', (_, run) => (this.passing = this.passing.then(() => this.passOn(run)).catch(() => {})));
   }
 

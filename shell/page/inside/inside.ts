@@ -96,7 +96,12 @@ function leaveFullScreenOnEscape(): void {
   window.addEventListener(
     'keydown',
     (event) => {
-      if (event.key !== 'Escape' || !event.isTrusted || !document.fullscreenElement) return;
+      if (event.key !== 'Escape' || !event.isTrusted) return;
+      if (!document.fullscreenElement) {
+        // The page may have put an element around this frame into full screen.
+        if (window !== window.top) tell('escaped', null);
+        return;
+      }
       event.preventDefault();
       event.stopImmediatePropagation();
       void document.exitFullscreen();
