@@ -111,6 +111,8 @@ export interface InsideMessages {
   copied: null;
   /** The Tab key has moved the focus past the last focusable element of the page, or back past the first one. */
   left: 'forward' | 'backward';
+  /** The Tab key has moved the focus out of a frame, perhaps to another element of the page. */
+  leftFrame: 'forward' | 'backward';
   /** The Escape key was pressed in a frame that isn't in full screen itself. */
   escaped: null;
   /**

@@ -108,6 +108,13 @@ it('moves the focus back to the window with Shift+Tab in its first field, and re
   await page.locator('#own:focus').waitFor();
 });
 
+it('moves the focus back to the window with Tab in the last field of the last frame', async () => {
+  await click('#frame');
+  await inside(`frames[0].document.querySelector('input').focus()`);
+  await page.keyboard.press('Tab');
+  await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).toBeUndefined();
+});
+
 it("leaves the page's full screen with Escape, also in a frame within it", async () => {
   const inFullScreen = () => inside('document.fullscreenElement?.id');
   await inside('void (copy.onclick = () => frame.requestFullscreen())');

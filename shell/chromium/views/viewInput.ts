@@ -60,6 +60,10 @@ export class ViewInput {
     this.focusedElement = undefined;
     inside.on('cursor', (cursor) => this.page.sendOwn('view-cursor', { id: this.id, cursor }));
     inside.on('left', (direction) => this.page.moveFocus(direction));
+    inside.on('leftFrame', async (direction) => {
+      const answer = await session.send('Runtime.evaluate', { expression: 'document.hasFocus()' }).catch(() => {});
+      if ((answer?.result as { value?: unknown } | undefined)?.value === false) this.page.moveFocus(direction);
+    });
     inside.on('escaped', () =>
       session.tell('Runtime.evaluate', { expression: 'document.fullscreenElement && void document.exitFullscreen()' }),
     );

@@ -72,6 +72,7 @@ function refuseHugeAddresses(): void {
  * window.
  */
 function watchLeaving(): void {
+  const isFrame = window !== window.top;
   let pressed: KeyboardEvent | undefined;
   window.addEventListener(
     'keydown',
@@ -81,13 +82,15 @@ function watchLeaving(): void {
       // After the user has left the page, it doesn't have the focus, so it couldn't lose it again.
       if (!document.hasFocus()) window.focus();
       pressed = event;
-      setTimeout(() => (pressed = undefined));
+      // A frame of another site loses the focus later, when the page around it has looked for the next element.
+      if (!isFrame) setTimeout(() => (pressed = undefined));
     },
     true,
   );
   // The browser moves the focus as part of the key's event. If it moves into a frame, the document still has the focus.
   window.addEventListener('blur', () => {
-    if (pressed && !document.hasFocus()) tell('left', pressed.shiftKey ? 'backward' : 'forward');
+    if (pressed && !document.hasFocus())
+      tell(isFrame ? 'leftFrame' : 'left', pressed.shiftKey ? 'backward' : 'forward');
   });
 }
 
@@ -113,8 +116,8 @@ function leaveFullScreenOnEscape(): void {
 if (window === window.top) {
   watchTitle();
   refuseHugeAddresses();
-  watchLeaving();
 }
+watchLeaving();
 watchPointer((cursor) => tell('cursor', cursor));
 watchCopying();
 leaveFullScreenOnEscape();
