@@ -15,9 +15,16 @@ function blockAt(height: number, parent: Element): Element | undefined {
   return undefined;
 }
 
+/** The first block in view, how much of it is above the view, and where in the view the rest begins at this width. */
+interface Place {
+  block: Element;
+  share: number;
+  top: number;
+  width: number;
+}
+
 export class ReadingPlace {
-  /** The first block in view, how much of it is above the view, and where in the view the rest begins at this width. */
-  #first: { block: Element; share: number; top: number; width: number } | undefined;
+  #first: Place | undefined;
 
   constructor(private readonly scroller: HTMLElement) {}
 
@@ -25,20 +32,29 @@ export class ReadingPlace {
     this.#first = undefined;
   }
 
+  /** Call this on each scroll event. */
+  checkScroll(): void {
+    // A shorter text can move the view to the end before its new size is reported.
+    if (this.#first && this.#first.width !== this.scroller.clientWidth) this.keep();
+  }
+
   /** Call this when the user has scrolled, and when the size of the view or its content has changed. */
   keep(): void {
     const first = this.#first;
-    const block = first?.block.getBoundingClientRect();
     // A block that has been removed or collapsed has no height.
-    if (!first || !block?.height) return this.#note();
-    const view = this.scroller.getBoundingClientRect();
-    const top = block.top + first.share * block.height - view.top;
-    const moved = top - Math.min(first.top, view.height - EDGE_PX);
+    if (!first?.block.getBoundingClientRect().height) return this.#note();
+    const moved = this.#moved(first);
     const width = this.scroller.clientWidth;
     if (width !== first.width) {
       this.scroller.scrollTop += moved;
       first.width = width;
     } else if (Math.abs(moved) >= 1) this.#note();
+  }
+
+  #moved({ block, share, top }: Place): number {
+    const view = this.scroller.getBoundingClientRect();
+    const { top: blockTop, height } = block.getBoundingClientRect();
+    return blockTop + share * height - view.top - Math.min(top, view.height - EDGE_PX);
   }
 
   #note(): void {

@@ -143,6 +143,24 @@ it('keeps the view in place while the user reads, and reports when the end is mo
   expect(distance()).toBe(0);
 });
 
+it('stays where the user reads when a wider window makes the text much shorter', () => {
+  let textTop = 800;
+  const rect = (y: number, height: number) => new DOMRect(0, y, width, height);
+  scroller.getBoundingClientRect = () => rect(0, VIEW);
+  scroller.firstElementChild!.getBoundingClientRect = () => rect(textTop - scroller.scrollTop, 100);
+  wheel(-500);
+  wheel(20);
+  scrollTo(textTop);
+  scroller.dispatchEvent(new Event('scrollend'));
+  width *= 2;
+  content /= 2;
+  textTop /= 2;
+  // The browser moves the view to the new end, and reports that before the new size.
+  scrollTo(scroller.scrollTop);
+  resized();
+  expect(scroller.scrollTop).toBe(textTop);
+});
+
 it('follows again once the user has scrolled back down to the end, or sends something', () => {
   wheel(-240);
   scrollTo(1000);

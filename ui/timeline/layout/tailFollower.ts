@@ -248,6 +248,7 @@ export class TailFollower {
     // The browser keeps the user's position when content is added above it, but not at the very top, so stay 1 px below
     // that.
     if (this.growsAbove && this.scroller.scrollTop < 1) this.scroller.scrollTop = 1;
+    this.#place.checkScroll();
     if (this.#hasLeftEnd) this.#stopFollowing();
     this.#top = this.scroller.scrollTop;
     if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') {
