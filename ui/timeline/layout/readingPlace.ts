@@ -32,10 +32,15 @@ export class ReadingPlace {
     this.#first = undefined;
   }
 
-  /** Call this on each scroll event. */
+  /**
+   * Call this on each scroll event. It doesn't look for a new place, because that would slow down scrolling. Until the
+   * user has stopped, the browser keeps the place as well as it can.
+   */
   checkScroll(): void {
+    if (!this.#first) return;
     // A shorter text can move the view to the end before its new size is reported.
-    if (this.#first && this.#first.width !== this.scroller.clientWidth) this.keep();
+    if (this.#first.width !== this.scroller.clientWidth) this.keep();
+    else if (Math.abs(this.#moved(this.#first)) >= 1) this.forget();
   }
 
   /** Call this when the user has scrolled, and when the size of the view or its content has changed. */

@@ -159,6 +159,12 @@ it('stays where the user reads when a wider window makes the text much shorter',
   scrollTo(scroller.scrollTop);
   resized();
   expect(scroller.scrollTop).toBe(textTop);
+
+  // The user is still scrolling.
+  scrollTo(100);
+  width /= 2;
+  resized();
+  expect(scroller.scrollTop).toBe(100);
 });
 
 it('follows again once the user has scrolled back down to the end, or sends something', () => {
