@@ -7,12 +7,12 @@ import { normalizeSearchText } from '@/shared/utils/searchText';
 import { listenForTranscriptScrollIntent, TRANSCRIPT_JUMP_EVENT } from '@/ui/timeline/layout/scrollIntent';
 import { type AnchorPhrase, anchorPhrases, collapse, findPhraseRange } from './phraseMatch';
 
-/**
- * The time limit for scrolling. It starts when the message is in the page, because a long conversation takes a while to
- * load.
- */
-const REVEAL_BUDGET_MS = 4000;
 const STEP_MS = 60;
+/**
+ * When to give up scrolling, which is usually after four seconds. A limit in seconds would end it too early on a slow
+ * computer, where each step takes longer.
+ */
+const MAX_STEPS = 65;
 const ROW_WAIT_MS = 80;
 /** When to give up looking for the message. Some messages in the agent's log are never shown. */
 const ROW_BUDGET_MS = 30_000;
@@ -121,6 +121,7 @@ export function revealHit(hit: SessionSearchHit, getState: () => ConversationSta
   let foundAt: number | undefined;
   let height: number | undefined;
   let heightChangedAt = startedAt;
+  let steps = 0;
   let settledSteps = 0;
   let markedAt: number | undefined;
   let next = setTimeout(step, STEP_MS);
@@ -157,6 +158,7 @@ export function revealHit(hit: SessionSearchHit, getState: () => ConversationSta
     const scroller = row?.closest(`[${CHAT_SCROLLER_ATTR}]`);
     if (!row || !(scroller instanceof HTMLElement)) return end();
     foundAt ??= now;
+    steps += 1;
 
     unpin(row, scroller);
     stopListening();
@@ -177,7 +179,7 @@ export function revealHit(hit: SessionSearchHit, getState: () => ConversationSta
       heightChangedAt = now;
     }
     if (range && settledSteps >= 2 && now - foundAt > MARK_AFTER_MS) mark(range);
-    if (now - foundAt > REVEAL_BUDGET_MS || (settledSteps >= 2 && now - heightChangedAt > REST_MS)) end();
+    if (steps === MAX_STEPS || (settledSteps >= 2 && now - heightChangedAt > REST_MS)) end();
     else next = setTimeout(step, STEP_MS);
   }
 }
