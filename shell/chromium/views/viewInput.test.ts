@@ -10,7 +10,8 @@ const SITE = `<!doctype html><title>Site</title>
     addEventListener('keypress', ({ key }) => heard.push(key));
   </script>
   <style>body { margin: 0; font: 16px/20px sans-serif } div { width: 80px; height: 40px; background: red }</style>
-  <input id="person" oncut="if (top !== window) for (const end = Date.now() + 300; Date.now() < end; );">
+  <input id="person" onfocus="if (top !== window) top.postMessage('focused', '*')"
+    oncut="if (top !== window) for (const end = Date.now() + 300; Date.now() < end; );">
   <input id="town">
   <button id="copy" onclick="navigator.clipboard.writeText('from the button')">Copy</button>
   <p id="words">several words <a href="/">and a link</a></p>
@@ -35,6 +36,9 @@ const own = () => page.locator('#own').inputValue();
 /** What the window shows at this point. */
 const pixelsAt = async (x: number, y: number) =>
   (await page.screenshot({ clip: { x, y, width: 9, height: 9 } })).toString('base64');
+/** Waits until the window shows the view's page as it is now. */
+const untilShown = (clip = PLACE) =>
+  expect.poll(async () => (await page.screenshot({ clip })).equals(Buffer.from(await view.capture()))).toBe(true);
 
 beforeAll(async () => {
   test = await startView(SITE);
@@ -167,12 +171,14 @@ it('shares the clipboard with the window, but only after an action by the user',
 it('pastes the text that a slow frame of another site has just cut', async () => {
   await page.locator('#own').fill('before');
   for (const key of ['Control+a', 'Control+c']) await page.keyboard.press(key);
-  await inside(`frame.onload = () => heard.push('loaded');
+  await inside(`onmessage = ({ data }) => heard.push(data);
+    frame.onload = () => heard.push('loaded');
     frame.removeAttribute('srcdoc');
     frame.src = 'http://localhost:' + location.port`);
   await expect.poll(() => inside('heard')).toEqual(['loaded']);
-  await click('#frame');
-  await expect.poll(() => inside('document.activeElement.id')).toBe('frame');
+  // The browser may still send clicks to the page around a new frame.
+  const focusFrame = () => click('#frame').then(() => inside('heard.at(-1)'));
+  await expect.poll(focusFrame).toBe('focused');
   await page.keyboard.type('from the frame');
   for (const key of ['Control+a', 'Control+x']) await page.keyboard.press(key);
   await click('#town');
@@ -182,7 +188,7 @@ it('pastes the text that a slow frame of another site has just cut', async () =>
 
 it('discards the input that a page has not handled when the next page is loaded', async () => {
   await click('#person');
-  await inside(`setTimeout(() => { for (;;); })`);
+  void inside('for (;;);').catch(() => {});
   for (const key of ['Control+v', 'a']) await page.keyboard.press(key);
   await test.load();
   await page.keyboard.press('b');
@@ -218,15 +224,14 @@ it('supports the mouse: scrolling, selecting beyond its edge, dragging, and the 
 });
 
 it('shows its page with identical pixels, even after a resize', async () => {
-  for (const size of [PLACE, { ...PLACE, width: 421, height: 333 }]) {
+  for (const size of [{ ...PLACE, width: 421, height: 333 }, PLACE]) {
     view.setBounds(size);
-    await expect
-      .poll(async () => (await page.screenshot({ clip: size })).equals(Buffer.from(await view.capture())))
-      .toBe(true);
+    await untilShown(size);
   }
 });
 
 it('shows the last of several sizes in quick succession, even if its page does not change', async () => {
+  await untilShown();
   const red = await pixelsAt(...(await at('#box')));
   await inside(`document.body.style.overflow = 'hidden'; box.style.cssText = 'position: fixed; right: 0; bottom: 0'`);
   for (let gap = 12; gap <= 60; gap += 6) {
@@ -242,6 +247,7 @@ it('shows the last of several sizes in quick succession, even if its page does n
 it('shows the last of many changes, even if the window was too busy to show all of them', async () => {
   const place = await at('#box');
   const seen = () => pixelsAt(...place);
+  await untilShown();
   const red = await seen();
   await inside(`box.style.background = 'blue'`);
   await expect.poll(seen).not.toBe(red);
