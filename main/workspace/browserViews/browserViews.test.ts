@@ -1,5 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { ContextMenuRequest, MenuItem } from '@/shell/contract';
@@ -16,6 +17,7 @@ let menus: MenuItem[][];
 let created: FakeView[];
 let manager: BrowserViewManager;
 let zoom: number;
+let rootFound: Promise<void>;
 
 const openWindow = () =>
   fakeWindow(
@@ -25,7 +27,7 @@ const openWindow = () =>
 let window: ReturnType<typeof openWindow>;
 
 beforeEach(() => {
-  [events, opened, menus, zoom] = [[], [], [], 1];
+  [events, opened, menus, zoom, rootFound] = [[], [], [], 1, Promise.resolve()];
   const fake = fakeViews();
   created = fake.created;
   const shell = {
@@ -33,7 +35,8 @@ beforeEach(() => {
     system: { openUrl: async (url: string) => void opened.push(url) },
     menus: { popup: (_window: unknown, items: MenuItem[]) => menus.push(items) },
   } as unknown as ViewShell;
-  manager = new BrowserViewManager({ shell, emit: (event) => events.push(event), resolveRoot: async () => dir() });
+  const resolveRoot = () => rootFound.then(() => dir());
+  manager = new BrowserViewManager({ shell, emit: (event) => events.push(event), resolveRoot });
   window = openWindow();
   manager.attach(window);
 });
@@ -194,6 +197,19 @@ describe('a preview', () => {
     view.navigate('vexel-file://local/s1/site/two.html');
     await expectFollowed(view, 'site/two.html');
     expect(view.reloads).toBe(5);
+  });
+
+  it("reloads if its file was saved before the session's folder was found", async () => {
+    write('index.html');
+    let find = () => {};
+    rootFound = new Promise((resolve) => (find = resolve));
+    const view = show('s1:a');
+    view.navigate('vexel-file://local/s1/index.html');
+    // The clock of the file system can be several milliseconds late.
+    await delay(20);
+    write('index.html');
+    find();
+    await expect.poll(() => view.reloads).toBe(1);
   });
 
   it('reloads in each view that shows it, until the view shows something else', async () => {

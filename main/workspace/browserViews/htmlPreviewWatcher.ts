@@ -39,10 +39,14 @@ export class HtmlPreviewWatcher {
   async watchPage(url: string, onChange: () => void): Promise<(() => void) | null> {
     const page = parseVexelFileUrl(url);
     if (!page) return null;
+    const loadedAt = Date.now();
     try {
       const root = await this.resolveRoot(page.sessionId);
       const file = root ? resolveContainedPath(root, page.relPath) : null;
-      return file ? this.watch(file, onChange) : null;
+      if (!file) return null;
+      const stop = this.watch(file, onChange);
+      void this.checkSince(loadedAt, file);
+      return stop;
     } catch (error) {
       log.warn('preview watch install failed', error);
       return null;
@@ -58,6 +62,14 @@ export class HtmlPreviewWatcher {
     target.callbacks.add(onChange);
     watched.stop ??= this.subscribe(dir, watched);
     return () => this.unwatch(file, onChange);
+  }
+
+  /** The file may have been saved before its watch began. */
+  private async checkSince(loadedAt: number, file: string): Promise<void> {
+    const savedAt = (await fs.promises.stat(file).catch(() => undefined))?.mtimeMs ?? 0;
+    const target = this.dirs.get(path.dirname(file))?.targets.get(file);
+    // A file whose date is in the future would otherwise reload forever.
+    if (target && savedAt > loadedAt && savedAt <= Date.now()) this.changed(target);
   }
 
   disposeAll(): void {
