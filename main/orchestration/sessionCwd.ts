@@ -69,9 +69,8 @@ export class SessionCwdResolver {
     // The page uses the id of the default project before its record exists.
     if (project ? project.isDefault : projectId === HOME_PROJECT_ID) return { kind: 'home' };
     if (!project?.folderPath.trim()) return { kind: 'fallback' };
-    const info = await this.deps.gitService.repoInfo(project.folderPath);
-    const canCheckOut = info.isRepo && !info.isEmpty && !info.isUncommitted && !info.isUnpushed;
-    if (!canCheckOut) return { kind: 'folder', project, problem: info.problem };
+    const { isRepo, isEmpty, worktreeProblem, problem } = await this.deps.gitService.repoInfo(project.folderPath);
+    if (!isRepo || isEmpty || worktreeProblem) return { kind: 'folder', project, problem };
     return { kind: isWorktree === false ? 'checkout' : 'worktree', project };
   }
 

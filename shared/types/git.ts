@@ -8,10 +8,8 @@ export interface RepoInfo {
   prefix: string;
   /** There are no commits yet, so neither a worktree nor another branch can be checked out. */
   isEmpty?: true;
-  /** The checked-out commit contains nothing of this folder, so a worktree would lack it. */
-  isUncommitted?: true;
-  /** The same for the branch's upstream, from which a worktree would start. */
-  isUnpushed?: true;
+  /** For the user: why a worktree would lack this folder. Missing if it wouldn't. */
+  worktreeProblem?: string;
   /** For the user: why git can't open the folder's repository. Missing if it can, and for a folder without one. */
   problem?: string;
 }

@@ -18,13 +18,8 @@ export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
     const [isInside, prefix = '', branch = ''] = result.stdout.split('\n');
     const isRepo = isInside === 'true';
     if (result.exitCode === 0) {
-      const info = { isRepo, branch, prefix };
-      if (prefix === '') return info;
-      if (await lacksFolder(cwd, 'HEAD')) return { ...info, isUncommitted: true };
-      // Worktrees start from the remote branch.
-      const upstream = await askLine(cwd, 'rev-parse', '--symbolic-full-name', '@{upstream}');
-      const isUnpushed = upstream?.startsWith('refs/remotes/') && (await lacksFolder(cwd, upstream));
-      return isUnpushed ? { ...info, isUnpushed } : info;
+      const worktreeProblem = prefix === '' ? undefined : await findWorktreeProblem(cwd);
+      return { isRepo, branch, prefix, ...(worktreeProblem && { worktreeProblem }) };
     }
     if (!isInside) throw new Error(gitFailure(result, 'rev-parse'));
     // Git has opened the repository, but its branch has no commit. That is normal for a new branch. If the branch is
@@ -39,9 +34,15 @@ export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
   }
 }
 
-/** Git lists only the folder's own content here. */
-const lacksFolder = async (cwd: string, ref: string): Promise<boolean> =>
-  (await ask(cwd, 'ls-tree', '--name-only', ref)) === '';
+async function findWorktreeProblem(cwd: string): Promise<string | undefined> {
+  // Git lists only the folder's own content here.
+  const isMissingIn = async (ref: string) => (await ask(cwd, 'ls-tree', '--name-only', ref)) === '';
+  if (await isMissingIn('HEAD')) return "This folder isn't committed on the current branch.";
+  // Worktrees start from the remote branch.
+  const upstream = await askLine(cwd, 'rev-parse', '--symbolic-full-name', '@{upstream}');
+  const isUnpushed = upstream?.startsWith('refs/remotes/') && (await isMissingIn(upstream));
+  return isUnpushed ? "This folder hasn't been pushed yet." : undefined;
+}
 
 /**
  * Git fails in the same way without a repository and with one that it can't open. Only its message is different, and

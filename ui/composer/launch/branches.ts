@@ -88,8 +88,7 @@ export function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
 /** Why a local session gets no worktree, although the folder is in a repository. */
 export function useRepoProblem(cwd: string | undefined): string | undefined {
   const info = useGitAnswer(cwd);
-  if (info?.isUncommitted) return "This folder isn't committed on the current branch.";
-  return info?.isUnpushed ? "This folder hasn't been pushed yet." : info?.problem;
+  return info?.worktreeProblem ?? info?.problem;
 }
 
 const NO_OPTIONS: readonly BranchOption[] = [];
