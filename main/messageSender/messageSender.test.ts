@@ -278,35 +278,24 @@ describe('a prompt', () => {
   });
 });
 
-it('keeps half a reply when the agent dies, returns its steers, and continues with a new agent', async () => {
+it.each([
+  ['the agent dies, and continues with a new agent', 'die', 'error', 1],
+  // The same agent continues if it still considers the sign-in valid. It must not use the returned steer.
+  ['the sign-in expires, and continues with the same agent', 'fail auth', 'authRequired', 0],
+] as const)('keeps half a reply and returns its steers when %s', async (_case, end, event, loads) => {
   const gate = gateIn(home());
-  const prompt = heldTurn(gate, 'die');
+  const prompt = heldTurn(gate, end);
   const sent = send(prompt);
   await when('streamToken');
   await fixture.handler.steer(fixture.session.id, 'Left');
   gate.open();
   expect(await sent).toBe('delivered');
-  expect(eventsOf('error')).toHaveLength(1);
+  expect(eventsOf(event)).toHaveLength(1);
   expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   expect(storedTexts()).toEqual([`user: ${prompt}`, `assistant: ${spoken()}`]);
-  expect(await send('/script state')).toBe('delivered');
-  expect(received('session/load')).toHaveLength(1);
-});
-
-it('keeps a prompt with half a reply when the sign-in expires, and returns its steers', async () => {
-  const gate = gateIn(home());
-  const prompt = heldTurn(gate, 'fail auth');
-  const sent = send(prompt);
-  await when('streamToken');
-  await fixture.handler.steer(fixture.session.id, 'Left');
-  gate.open();
-  expect(await sent).toBe('delivered');
-  expect(eventsOf('authRequired')).toHaveLength(1);
-  expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
-  expect(storedTexts()).toEqual([`user: ${prompt}`, `assistant: ${spoken()}`]);
-  // The same agent continues if it still considers the sign-in valid.
-  await send('/script steer 1');
+  expect(await send('/script steer 1')).toBe('delivered');
   expect(eventsOf('steerAcknowledged')).toEqual([]);
+  expect(received('session/load')).toHaveLength(loads);
 });
 
 it('keeps the refusal of a prompt with the conversation until the next prompt', async () => {
