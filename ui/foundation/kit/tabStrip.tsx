@@ -1,6 +1,6 @@
 // The parts of a strip of closable tabs, used in the work panel and above a conversation.
 import { X } from 'lucide-react';
-import { useEffect, type MouseEvent, type ReactNode, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, type MouseEvent, type ReactNode, type RefObject } from 'react';
 import { cn } from './cn';
 import { oncePerGesture } from './oncePerGesture';
 import { rowStopProps } from './useRowFocus';
@@ -78,7 +78,13 @@ export function TabChip(props: TabChipProps) {
 const FADED_WIDTH = 16;
 
 /** `ref` is the element that scrolls. Its last child contains the tabs. */
-export function useTabStrip(ref: RefObject<HTMLElement | null>): void {
+export function useTabStrip(ref: RefObject<HTMLElement | null>, activeTabId: string): void {
+  useLayoutEffect(() => {
+    // The element that opened the tab is in the one that is now hidden.
+    if (!document.activeElement?.closest('[inert]')) return;
+    ref.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus({ preventScroll: true });
+  }, [ref, activeTabId]);
+
   useEffect(() => {
     const strip = ref.current!;
 

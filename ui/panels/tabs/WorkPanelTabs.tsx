@@ -63,7 +63,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
   const elementId = (index: number) => `${elementIds}${index}`;
   const stripRef = useRef<HTMLDivElement>(null);
   const addRef = useRef<HTMLButtonElement>(null);
-  useTabStrip(stripRef);
+  useTabStrip(stripRef, activeTabId);
   const { stop, listProps } = useRowFocus(
     instances.map(({ id }) => id),
     activeTabId,

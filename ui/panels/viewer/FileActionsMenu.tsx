@@ -1,6 +1,5 @@
 // The menu with the actions for a file, used wherever a file is shown.
 import { Code, Copy, Ellipsis, ExternalLink, File, FolderOpen } from 'lucide-react';
-import { useRef } from 'react';
 import {
   DropdownMenu,
   DropdownMenuCheckboxItem,
@@ -11,6 +10,7 @@ import {
 } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { copyPath, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
+import { useMenuChoice } from '@/ui/foundation/kit/useMenuChoice';
 
 interface FileActionsMenuItemsProps {
   wrap?: { checked: boolean; onCheckedChange: (checked: boolean) => void };
@@ -81,15 +81,8 @@ interface FileActionsMenuProps extends FileActionsMenuItemsProps {
   iconClassName?: string;
 }
 
-/** "Open file" hides the tab with the menu's button, so the tab that is shown now receives the focus. */
-function focusShownTab(event: Event, button: HTMLElement | null): void {
-  if (event.defaultPrevented || !button?.closest('[inert]')) return;
-  event.preventDefault();
-  button.closest('aside')?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus();
-}
-
-export function FileActionsMenu({ iconClassName, ...items }: FileActionsMenuProps) {
-  const button = useRef<HTMLButtonElement>(null);
+export function FileActionsMenu({ iconClassName, openFile, ...items }: FileActionsMenuProps) {
+  const { button, choose, onCloseAutoFocus } = useMenuChoice();
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -101,8 +94,8 @@ export function FileActionsMenu({ iconClassName, ...items }: FileActionsMenuProp
           icon={<Ellipsis className={iconClassName} />}
         />
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" onCloseAutoFocus={(event) => focusShownTab(event, button.current)}>
-        <FileActionsMenuItems {...items} />
+      <DropdownMenuContent align="end" onCloseAutoFocus={onCloseAutoFocus}>
+        <FileActionsMenuItems {...items} openFile={openFile && { onOpenFile: choose(openFile.onOpenFile) }} />
       </DropdownMenuContent>
     </DropdownMenu>
   );

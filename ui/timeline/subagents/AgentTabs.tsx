@@ -1,6 +1,6 @@
 // The tabs above a conversation that switch between the main agent and its subagents.
 import { Bot } from 'lucide-react';
-import { useId, useLayoutEffect, useRef } from 'react';
+import { useId, useRef } from 'react';
 import { TabChip, useTabStrip } from '@/ui/foundation/kit/tabStrip';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useAgentTabStore, type AgentTabPanel } from '@/ui/foundation/panel/agentTabStore';
@@ -26,18 +26,12 @@ export function AgentTabs({ tabKey, tabs: { instances, activeTabId } }: AgentTab
   const isAsking = useSessionStore(({ sessions }) => sessions[tabKey]?.needsInput);
   const elementIds = useId();
   const stripRef = useRef<HTMLDivElement>(null);
-  useTabStrip(stripRef);
+  useTabStrip(stripRef, activeTabId);
   const { stop, listProps } = useRowFocus(
     tabs.map(({ id }) => id),
     activeTabId,
     { horizontal: true },
   );
-
-  useLayoutEffect(() => {
-    // The element that opened the tab is in the conversation that is now hidden.
-    if (!document.activeElement?.closest('[inert]')) return;
-    stripRef.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus({ preventScroll: true });
-  }, [activeTabId]);
 
   return (
     <div ref={stripRef} className="scrollbar-none min-w-0 scroll-px-4 overflow-x-auto">
