@@ -2,7 +2,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import { markAppQuitting } from '@/main/core/quitting';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { readJsonLines } from '@/test/support/jsonLines';
@@ -197,7 +196,6 @@ it('keeps the conversation that a prompt begins, even if another operation waits
   expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
 });
 
-// Must be the last test, because the application can't leave the quitting state.
 it('stores half a reply and an unanswered prompt when the user quits', async () => {
   const main = await start({ delayMs: 5 });
   const [streaming, waiting] = [await newChat(main), await newChat(main)];
@@ -205,7 +203,6 @@ it('stores half a reply and an unanswered prompt when the user quits', async () 
   await main.next('streamToken');
   void main.ask('send', { text: '/script hang' }, context, waiting);
   await expect.poll(() => received('session/prompt')).toHaveLength(2);
-  markAppQuitting();
   await stop();
   expect(stored(streaming).messages).toMatchObject([
     { role: 'user' },

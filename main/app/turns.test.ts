@@ -384,7 +384,6 @@ it('ends a turn whose session continues in a terminal, and keeps its text', asyn
   expect((await stored()).messages).toMatchObject([{ role: 'user' }, { content: 'Half' }]);
 });
 
-// Must be the last test, because the application can't leave the quitting state.
 it('ends a turn as aborted while the application exits, begins no other, and keeps the prompts', async () => {
   await start();
   const gate = gateIn(dir());

@@ -1,4 +1,4 @@
-// Whether the application is exiting. This never changes back.
+// Whether the application is exiting. This never changes back, except in tests.
 let quitting = false;
 
 export const markAppQuitting = (): void => {
@@ -7,3 +7,8 @@ export const markAppQuitting = (): void => {
 
 /** If true, the end of a page or a child process is not a failure. */
 export const isAppQuitting = (): boolean => quitting;
+
+/** For tests, which start the application several times in one process. */
+export const resetAppQuitting = (): void => {
+  quitting = false;
+};

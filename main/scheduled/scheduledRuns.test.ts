@@ -232,7 +232,6 @@ describe('a run', () => {
     await expect.poll(outcomes).toEqual(['failed']);
   });
 
-  // This must be the last test, because the main process can't be used once it has started to exit.
   it('is settled at the next startup if the exit interrupted it, and no run starts during the exit', async () => {
     const gate = gateIn(dir());
     await start({ prompts: [[{ say: 'Half' }, { gate: gate.file }]] });

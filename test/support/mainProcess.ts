@@ -15,6 +15,7 @@ import {
 import { composeApp, type CompositionRoot } from '@/main/app/composition';
 import { shutdownSteps } from '@/main/app/shutdown';
 import { runStartupMaintenance } from '@/main/app/startupMaintenance';
+import { markAppQuitting, resetAppQuitting } from '@/main/core/quitting';
 import { registerIpcHandlers } from '@/main/ipc/registerIpcHandlers';
 import type { Channels, ChannelSender, Shell } from '@/shell/contract';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
@@ -48,6 +49,7 @@ export async function startMainProcess(
   script: Script = {},
   onEvent: (event: MainEvent) => void = () => {},
 ): Promise<MainProcess> {
+  resetAppQuitting();
   process.env.HOME = dir;
   process.env.VEXEL_DESKTOP_CONFIG_DIR = path.join(dir, 'data');
   process.env.VEXEL_CLI_PATH = await harnessExecutable();
@@ -114,6 +116,7 @@ export async function startMainProcess(
         check();
       }),
     async stop() {
+      markAppQuitting();
       for (const step of shutdownSteps(root)) await step();
     },
   };
