@@ -99,7 +99,7 @@ async function startApplication(shell: Shell): Promise<void> {
   await startup.startServices(compositionRoot, { ...windowDeps, window, releaseNotices });
 }
 
-const BOOT_REPORT_TIMEOUT_MS = 2_000;
+const BOOT_REPORT_TIMEOUT_MS = 5_000;
 
 /** Shows why startup failed and exits immediately, because there is nothing to shut down yet. */
 async function handleBootFailure(error: unknown, shell: Shell): Promise<void> {

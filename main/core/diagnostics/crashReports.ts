@@ -1,6 +1,5 @@
 // Reports failures of the main process to the developers. These functions can be called at any time: reports are queued
 // until the client has loaded, and dropped if there is no address.
-import { setTimeout as delay } from 'node:timers/promises';
 import { LateClient } from '@/shared/utils/lateClient';
 import type { CodePosition } from '@/shell/contract';
 
@@ -74,6 +73,6 @@ export const addCrashBreadcrumb = (breadcrumb: Breadcrumb): void => client.call(
 export const relayPageReport = async (envelope: Uint8Array): Promise<number> =>
   (await client.provided)?.relay(envelope) ?? 0;
 
-/** Call this before ending the process. */
-export const flushCrashReports = (timeoutMs: number): Promise<unknown> =>
-  Promise.race([client.provided.then((to) => to?.flush(timeoutMs)), delay(timeoutMs)]);
+/** Call this before ending the process. The time limit starts when the client has loaded, which can take seconds. */
+export const flushCrashReports = async (timeoutMs: number): Promise<unknown> =>
+  (await client.provided)?.flush(timeoutMs);
