@@ -155,7 +155,9 @@ it("runs a shell in the session's folder that continues while hidden, and restar
   // The program asks for the terminal's type. The terminal must answer once, and not again when it is shown again.
   await page.keyboard.type('pwd wrong');
   await page.keyboard.press('Control+w');
-  await page.keyboard.type("\nprintf '\\033[c'; read -r answer; seq 1 20000; echo shell $$\n\n");
+  await page.keyboard.type("\nprintf '\\033[c'; read -r answer; seq 1 20000; echo shell $$\n");
+  await expect.poll(() => lines(page)).toContainEqual(expect.stringMatching(/^\^\[\[\?[\d;]+c$/));
+  await page.keyboard.press('Enter');
   await expect.poll(() => lines(page)).toContainEqual(expect.stringMatching(/^shell \d+$/));
   const before = await lines(page);
   const shell = before.find((line) => /^shell \d+$/.test(line))!;
