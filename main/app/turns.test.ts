@@ -329,6 +329,26 @@ it('shows a running reply without a gap after a reload, even if it grows while t
   await sent;
 });
 
+it('gives a page the whole running reply, even if the previous page was still opening the conversation', async () => {
+  await start();
+  const end = gateIn(dir());
+  const sent = send([{ say: 'One' }, { gate: end.file }]);
+  await main.next('streamToken');
+  const { messageSender, sessionSwitch } = main.root;
+  const prompt = messageSender.pendingPrompt(id);
+  vi.spyOn(messageSender, 'pendingPrompt').mockImplementationOnce(() => {
+    sessionSwitch.pageReplaced();
+    return prompt;
+  });
+  const shown = eventsOf('loadMessages').length;
+  for (const _page of ['previous', 'new']) await main.ask('requestTabState', 'chat');
+  expect(eventsOf('loadMessages').slice(shown)).toMatchObject([
+    { isRunning: true, messages: [{}, { content: 'One' }] },
+  ]);
+  end.open();
+  await sent;
+});
+
 it('reports after a reload which commands are still running in the background', async () => {
   await start();
   const gate = gateIn(dir());

@@ -62,8 +62,6 @@ export class SessionSwitchService {
   private readonly waiting = new Set<WaitingSwitch>();
   /** The step of the current switch that makes its session the active one. */
   private opening: Promise<unknown> = Promise.resolve();
-  /** The page has loaded but not requested anything yet, so it may have missed events. */
-  private isPageNew = false;
   /** Turns that began before the current page could receive events, and that have not been announced to it yet. */
   private unseenTurns = new Set<string>();
   /** Like `unseenTurns`, for compactions. */
@@ -73,6 +71,8 @@ export class SessionSwitchService {
   private requestCount = 0;
   /** Incremented for every page load, so that answers to requests of an earlier page can be discarded. */
   pageCount = 0;
+  /** The `pageCount` of the last page that has requested anything. A newer page may have missed events. */
+  private knownPage = 0;
   private readonly incomplete: IncompleteConversations;
 
   readonly longConversations = new LongConversations();
@@ -211,10 +211,14 @@ export class SessionSwitchService {
     const { id, scope } = session;
     // A remote session gets its commands and models from the agent in its workspace, not from the local one.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
+    const page = this.knownPage;
     const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
     const isResumed = this.unseenTurns.delete(id) && isRunning();
     const { text: savedText } = messageSender.streamedText(id);
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
+    // A page that has loaded in the meantime requests the session itself. With this answer, which lacks the text of the
+    // running turn, it would ignore the complete one.
+    if (page !== this.pageCount) return;
     if (isResumed && isRunning()) this.resume(id, conversation, savedText);
     else this.show(conversation);
     if (isRemoteSession(session)) void this.incomplete.connect(session, isRequested);
@@ -282,7 +286,6 @@ export class SessionSwitchService {
   }
 
   pageReplaced(): void {
-    this.isPageNew = true;
     this.pageCount++;
     this.incomplete.clear();
     this.longConversations.clear();
@@ -293,8 +296,8 @@ export class SessionSwitchService {
    * the page yet.
    */
   private handleNewPage(): void {
-    if (!this.isPageNew) return;
-    this.isPageNew = false;
+    if (this.knownPage === this.pageCount) return;
+    this.knownPage = this.pageCount;
     const { emit, messageSender } = this.deps;
     this.unseenTurns = new Set([...messageSender.streamingSessionIds, ...messageSender.startingSessionIds]);
     this.unseenCompactions = new Set(this.deps.sessionStatusPolicy.compactions.keys());
