@@ -31,7 +31,9 @@ export class TerminalInterface {
   readonly #lines: Interface;
   #sessionId = '';
   #isRunning = false;
-  /** Lines that were typed during a turn. */
+  /** True once the session is open. */
+  #isReady = false;
+  /** Lines that were typed before the session was open or during a turn. */
   readonly #waiting: string[] = [];
   /** The type of the last output. Other types of output are separated from it by a blank line. */
   #shownKind: unknown;
@@ -69,10 +71,11 @@ export class TerminalInterface {
       leave(1, messageOf(error));
     }
     this.#report('session_start', { piSessionId: this.#sessionId, cwd: process.cwd() });
+    this.#isReady = true;
     if (prompt?.trim()) {
       write(`\n> ${prompt.trim()}`);
       this.#take(prompt.trim());
-    } else this.#await();
+    } else this.#takeNext();
   }
 
   async #open(resume: string | undefined, systemPrompt: string | undefined): Promise<void> {
@@ -98,7 +101,7 @@ export class TerminalInterface {
     this.#answer = undefined;
     if (answer) answer(line);
     else if (line === '/exit') leave(0);
-    else if (this.#isRunning) this.#waiting.push(line);
+    else if (this.#isRunning || !this.#isReady) this.#waiting.push(line);
     else if (line) void this.#prompt(line);
     else this.#await();
   }
@@ -123,6 +126,10 @@ export class TerminalInterface {
     }
     this.#isRunning = false;
     this.#shownKind = undefined;
+    this.#takeNext();
+  }
+
+  #takeNext(): void {
     const next = this.#waiting.shift();
     if (next === undefined) this.#await();
     else this.#take(next);
