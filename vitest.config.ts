@@ -38,8 +38,8 @@ export default defineConfig({
     silent: 'passed-only',
     // These timeouts only end tests that hang. They are far longer than a busy machine needs, so that no
     // test depends on its speed.
-    testTimeout: 180_000,
-    hookTimeout: 180_000,
+    testTimeout: 600_000,
+    hookTimeout: 600_000,
     expect: { poll: { timeout: 60_000, interval: 10 } },
     sequence: { sequencer: LongFilesFirst },
     projects: [

@@ -58,7 +58,7 @@ async function faultsByScreen(page: Page, walk: AsyncGenerator<string>): Promise
   return found;
 }
 
-it('finds nothing that makes a screen inaccessible', { timeout: 300_000 }, async () => {
+it('finds nothing that makes a screen inaccessible', async () => {
   await provideDemoData({ home: path.join(dir(), 'home'), dataDir: path.join(dir(), 'data/app-data') });
   // Nothing answers at this address, but it makes the form for feedback available.
   const env = { VEXEL_TEST_CRASH_DSN: 'http://key@127.0.0.1:1/1' };

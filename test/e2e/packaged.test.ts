@@ -12,9 +12,6 @@ import { leftovers } from './application';
 import { useLaunch } from './useLaunch';
 import { button, replyTo, send } from './conversation';
 
-/** On two busy cores, packaging and updating take longer than the time limit of other tests. */
-const TIMEOUT_MS = 240_000;
-
 const dir = useTempDir();
 const shared = useSharedTempDir();
 let feed: FeedDouble;
@@ -25,7 +22,7 @@ beforeAll(async () => {
   // The first tests run without an update.
   feed.setScript({ '*': { status: 404 } });
   installation = await installOlderVersion(shared(), feed.url);
-}, TIMEOUT_MS);
+});
 afterAll(() => feed.stop());
 
 const launch = useLaunch();
@@ -91,7 +88,7 @@ test('reports a missing agent, and starts from a folder with any name', async ()
   expect(entry).toContain(`\nStartupWMClass=chrome-_${firstPage}-Default\n`);
 });
 
-test('downloads the next version in the background, and starts it on request', { timeout: TIMEOUT_MS }, async () => {
+test('downloads the next version in the background, and starts it on request', async () => {
   const app = await start(installation.launcher);
   await send(app.page, 'Hello');
   await replyTo(app.page, 'Hello').waitFor();

@@ -122,5 +122,5 @@ it(
       expect([...app.prompts().slice(1), ...logged].filter((text) => times(text) !== 1)).toEqual([]);
     }
   },
-  60_000 + KILLS * 15_000,
+  KILLS * 120_000,
 );

@@ -6,7 +6,7 @@ import type { ChatMessage, ChatToolCall } from '@/shared/types/transcript';
 import { LOG_LINES } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
 import { beginChats, tabs, useChats } from './conversation';
-import { expectToContinue, hangTimeout, seed, startWatched } from './spoiling';
+import { expectToContinue, seed, startWatched } from './spoiling';
 
 const { start } = useChats();
 
@@ -43,7 +43,7 @@ const STORED: ChatMessage[] = [
   },
 ];
 
-it('opens chats whose log or record contains wrong values', hangTimeout, async () => {
+it('opens chats whose log or record contains wrong values', async () => {
   const values = wrongValues(seed);
   const first = await start();
   await beginChats(first.page, 'Log', 'Record');

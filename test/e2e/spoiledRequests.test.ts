@@ -4,11 +4,11 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { REQUESTS } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
 import { send, stopButton, turnEnded, useChats } from './conversation';
-import { expectReply, expectToContinue, framed, hangTimeout, seed, startWatched } from './spoiling';
+import { expectReply, expectToContinue, framed, seed, startWatched } from './spoiling';
 
 const { dir, start } = useChats();
 
-it('answers every request, whichever of its values is wrong', hangTimeout, async () => {
+it('answers every request, whichever of its values is wrong', async () => {
   const values = wrongValues(seed);
   const requests = REQUESTS.flatMap(([method, params]) =>
     spoil({ params }, values).map((text, index) => ({ id: `${method} ${index}`, method, text })),

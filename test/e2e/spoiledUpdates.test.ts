@@ -6,11 +6,11 @@ import { NOTIFICATIONS } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
 import type { Step } from '@/test/doubles/harness/steps';
 import { send, turnEnded, useChats } from './conversation';
-import { expectReply, expectToContinue, framed, hangTimeout, seed, startWatched } from './spoiling';
+import { expectReply, expectToContinue, framed, seed, startWatched } from './spoiling';
 
 const { dir, start } = useChats();
 
-it('accepts every notification, whichever of its values is wrong', hangTimeout, async () => {
+it('accepts every notification, whichever of its values is wrong', async () => {
   const values = wrongValues(seed);
   const rounds = [
     ...NOTIFICATIONS.map(([method, params]) => spoil({ params }, values).map((text) => framed({ method }, text))),

@@ -7,7 +7,7 @@ type Start = ReturnType<typeof useChats>['start'];
 
 export const seed = process.env.VEXEL_TEST_SPOIL === 'all' ? undefined : Number(process.env.VEXEL_TEST_SEED ?? 1);
 /** So long that only a test that hangs reaches it, even on a machine that is busy with other tests. */
-export const hangTimeout = { timeout: seed === undefined ? 600_000 : 180_000 };
+const hangTimeout = { timeout: seed === undefined ? 600_000 : 180_000 };
 
 /** Starts the application. `expectWhole` fails if the page has caught or thrown any error, even in a single row. */
 export async function startWatched(start: Start) {

@@ -16,4 +16,4 @@ it('completes a day of work without a warning, and restores everything the next 
   await findEverything(morning.page);
   expect(await morning.quit()).toEqual({ code: 0, signal: null });
   expect([...consoles.flatMap((lines) => lines()), ...loggedProblems(morning)]).toEqual([]);
-}, 300_000);
+});

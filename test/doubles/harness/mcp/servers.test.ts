@@ -11,7 +11,7 @@ import { McpServers } from './servers';
 
 const dir = useTempDir();
 let double: ServingDouble;
-beforeAll(async () => void (double = await startMcpServers()), 60_000);
+beforeAll(async () => void (double = await startMcpServers()));
 afterAll(() => double.stop());
 beforeEach(() => void vi.stubEnv('HOME', dir()));
 afterEach(() => vi.unstubAllEnvs());
