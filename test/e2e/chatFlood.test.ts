@@ -8,18 +8,27 @@ const { start } = useChats();
 it('stays usable during 100,000 tokens in ten seconds, and keeps all of them', async () => {
   const app = await start();
   const { page } = app;
+  /** Types for this long. Returns how many milliseconds each character took to appear. */
+  async function type(forMs: number): Promise<number[]> {
+    const waits: number[] = [];
+    for (const until = Date.now() + forMs; Date.now() < until; await page.waitForTimeout(100)) {
+      const pressed = Date.now();
+      await page.keyboard.type('x');
+      await page.evaluate(() => new Promise(requestAnimationFrame));
+      waits.push(Date.now() - pressed);
+    }
+    return waits;
+  }
+  const median = (waits: number[]) => waits.toSorted((a, b) => a - b)[waits.length >> 1]!;
+
+  await promptField(page).focus();
+  const before = await type(2000);
   await send(page, '/script flood 100000 10');
   await messages(page).nth(1).waitFor();
-
-  const waits: number[] = [];
-  for (const until = Date.now() + 8000; Date.now() < until; await page.waitForTimeout(100)) {
-    const pressed = Date.now();
-    await page.keyboard.type('x');
-    await page.evaluate(() => new Promise(requestAnimationFrame));
-    waits.push(Date.now() - pressed);
-  }
-  expect(await promptField(page).textContent()).toBe('x'.repeat(waits.length));
-  expect(waits.toSorted((a, b) => a - b)[waits.length >> 1]).toBeLessThan(300);
+  const during = await type(8000);
+  expect(await promptField(page).textContent()).toBe('x'.repeat(during.length));
+  // How long a character may take depends on how busy the machine is.
+  expect(median(during)).toBeLessThan(20 * median(before));
 
   await turnEnded(page);
   const text = tokens(100_000).join('');
