@@ -13,6 +13,8 @@ let posted: string[][];
 let scans: number;
 /** Number of watches that have been started. */
 let watches: number;
+/** Whether the watch misses that the folder itself was deleted, as the system's watch rarely does. */
+let missesDeletion: boolean;
 let service: SkillsService;
 let watcher: SkillsWatcher;
 
@@ -20,13 +22,18 @@ beforeEach(() => {
   posted = [];
   scans = 0;
   watches = 0;
+  missesDeletion = false;
   service = new SkillsService({ pickPaths: async () => [], skillsDir: root });
   const post = (event: MainEvent) => {
     if (event.type === 'skillsChanged') posted.push(event.skills.map((skill) => skill.description));
   };
   const list = () => (scans++, service.list());
-  const subscribe: Subscribe = async (...args) => {
-    const subscription = await subscribeToTree(...args);
+  const subscribe: Subscribe = async (folder, callback, options) => {
+    const receive: typeof callback = (error, events) => {
+      const seen = events.filter(({ path: changed }) => !missesDeletion || changed !== folder);
+      if (seen.length > 0 || events.length === 0) callback(error, seen);
+    };
+    const subscription = await subscribeToTree(folder, receive, options);
     watches++;
     return subscription;
   };
@@ -47,7 +54,11 @@ function write(folder: string, description: string): string {
 }
 const expectLast = (...descriptions: string[]) => expect.poll(() => posted.at(-1)).toEqual(descriptions);
 
-it('watches the folder before it exists, and after it was deleted and created again', async () => {
+it.each([
+  ['', false],
+  [', even if its deletion was missed', true],
+])('watches the folder before it exists, and after it was deleted and created again%s', async (_, isMissed) => {
+  missesDeletion = isMissed;
   watcher.start(root());
   await expectLast();
   write(path.join(root(), 'a'), 'first');

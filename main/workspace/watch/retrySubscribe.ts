@@ -44,6 +44,13 @@ export function retrySubscribe(deps: RetryDeps): WatchHandle {
   return watch;
 }
 
+/** Differs for a folder that was deleted and created again. Undefined if there is no folder. */
+const identityOf = (dir: string): Promise<string | undefined> =>
+  fs.stat(dir).then(
+    ({ ino, birthtimeMs }) => `${ino} ${birthtimeMs}`,
+    () => undefined,
+  );
+
 class RetryingWatch implements WatchHandle {
   private readonly delays = backoffLadder(RETRY_BASE_DELAY_MS, RETRY_MAX_DELAY_MS);
   private subscription: Promise<WatchSubscription> | undefined;
@@ -54,6 +61,8 @@ class RetryingWatch implements WatchHandle {
   private wasRestarted = false;
   private readyAt = 0;
   private setupMs = 0;
+  /** The identity of the folder when its watch had started. */
+  private watched: Promise<string | undefined> | undefined;
 
   constructor(private readonly deps: RetryDeps) {}
 
@@ -78,6 +87,7 @@ class RetryingWatch implements WatchHandle {
     if (this.ended) return;
     this.readyAt = performance.now();
     this.setupMs = this.readyAt - startedAt;
+    this.watched = identityOf(this.deps.dir);
     this.delays.reset();
     if (this.hasFailed) this.deps.onRecovered?.();
     this.hasFailed = false;
@@ -122,7 +132,10 @@ class RetryingWatch implements WatchHandle {
       const entries = await fs.readdir(changed, { withFileTypes: true }).catch(() => null);
       if (entries && (isSettling || entries.some((entry) => entry.isDirectory()))) return true;
     }
-    return false;
+    if (!events.some(({ type }) => type === 'delete')) return false;
+    // The service can lose the last event of a deleted tree, which is the one for the folder itself.
+    const present = await identityOf(dir);
+    return !present || present !== (await this.watched);
   }
 
   private async restart(): Promise<void> {
