@@ -189,6 +189,8 @@ describe("the user's actions", () => {
     await window.page.load('vexel://app/index.html');
     const browser = await test.attach();
     user = browser.contexts()[0]!.pages()[0]!;
+    // `load` resolves before the document has been read.
+    await user.locator('#other').waitFor();
     return () => browser.close();
   });
 
@@ -233,6 +235,7 @@ describe("the user's actions", () => {
     expect(user.context().pages()).toHaveLength(1);
     for (const stop of stops) stop();
     await window.page.load('vexel://app/index.html');
+    await user.locator('#other').waitFor();
   });
 
   it('opens nothing if a file is dropped where the page accepts none', async () => {
