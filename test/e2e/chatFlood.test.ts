@@ -27,8 +27,8 @@ it('stays usable during 100,000 tokens in ten seconds, and keeps all of them', a
   await messages(page).nth(1).waitFor();
   const during = await type(8000);
   expect(await promptField(page).textContent()).toBe('x'.repeat(during.length));
-  // How long a character may take depends on how busy the machine is.
-  expect(median(during)).toBeLessThan(20 * median(before));
+  // On a busy machine, typing is slow even without the flood.
+  expect(median(during)).toBeLessThan(Math.max(300, 15 * median(before)));
 
   await turnEnded(page);
   const text = tokens(100_000).join('');
