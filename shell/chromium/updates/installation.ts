@@ -10,6 +10,8 @@ import { ARCHIVE_FOLDER, ENTRY_FILE } from './release';
 
 const UNPACKING = '.unpacking-';
 
+const run = promisify(execFile);
+
 const isSame = async (one: string, other: string): Promise<boolean> =>
   (await realpath(one).catch(() => '')) === (await realpath(other).catch(() => undefined));
 
@@ -46,20 +48,19 @@ export async function addVersion(
     const archive = await provide();
     const member = `${ARCHIVE_FOLDER}/versions/${version}`;
     // The files must belong to the current user, not to the owner stored in the archive.
-    await promisify(execFile)('tar', ['-xozf', archive, '-C', folder, member], { signal });
+    await run('tar', ['-xozf', archive, '-C', folder, member], { signal });
     const entry = join(member, ENTRY_FILE);
     const isWhole = (await realpath(join(folder, entry)).catch(() => '')) === join(await realpath(folder), entry);
     if (!isWhole || !(await lstat(join(folder, entry))).isFile()) {
       throw new Error(`The update doesn't contain version ${version}.`);
     }
-    signal.throwIfAborted();
+    // Wait until the files are on the disk. Otherwise, they could be empty after a power failure.
+    await run('sync', ['-f', folder], { signal });
     // Check again, because another instance may have installed it during the download.
     if (await isInstalled()) return;
     // An earlier run may have unpacked this version without installing it.
     await rm(place, { recursive: true, force: true });
     await rename(join(folder, member), place);
-    // Write the files to disk now. Otherwise, the installed version could be incomplete after a power failure.
-    execFile('sync', ['-f', place], () => {});
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }

@@ -36,7 +36,10 @@ beforeEach(async () => {
   publisher = createPublisher(join(dir(), 'feed'));
   feed = await startFeed(join(dir(), 'feed'), dir());
 });
-afterEach(() => feed.stop());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  return feed.stop();
+});
 
 function addInstalled(version: string): void {
   const entry = join(installDir, 'versions', version, ENTRY_FILE);
@@ -244,6 +247,15 @@ it.each<[string, RegExp, () => void]>([
     'an archive without the program',
     /doesn't contain version 2\.0\.0/,
     () => publisher.publish('2.0.0', {}, { other: '' }),
+  ],
+  [
+    'an error of the disk',
+    /sync/,
+    () => {
+      publisher.publish('2.0.0');
+      writeFileSync(join(dir(), 'sync'), '#!/bin/sh\nexit 1\n', { mode: 0o700 });
+      vi.stubEnv('PATH', `${dir()}:${process.env.PATH}`);
+    },
   ],
   [
     'a feed that is unavailable',
