@@ -54,6 +54,8 @@ function provideBrowser() {
 const env = {
   // The key for the display is in the real home.
   XAUTHORITY: `${homedir()}/.Xauthority`,
+  // Without this, programs look for the input methods of IBus in the home folder, which the demo replaces.
+  IBUS_USE_PORTAL: '1',
   // Offers a choice of regions and organizations at the sign-in. This needs the double of the web API, which a packaged
   // build doesn't use.
   VEXEL_SCRIPT: isPackaged ? '{}' : JSON.stringify({ regions: ['us', 'eu'], sso: 'organizations' }),
