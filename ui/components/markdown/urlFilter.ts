@@ -6,8 +6,8 @@ import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 const FILE_LIKE = /^(?:[a-z]:(?:[/\\]|%5c)|[^:]+\.[a-z0-9]+:L?\d+(?:-L?\d+)?$)/i;
 
 export function filterUrl(url: string): string {
-  // A colon after the first slash, question mark or hash belongs to a path, not to a scheme. Browsers skip control
-  // characters and spaces when they read a scheme, so this does too.
-  const hasScheme = /^[^/?#]*:/.test(url.replace(/[\u0000-\u0020]/g, ''));
+  // A colon after the first slash, question mark or hash belongs to a path. Anything can be part of a scheme before it,
+  // because browsers skip control characters and spaces there.
+  const hasScheme = /^[^/?#]*:/.test(url);
   return !hasScheme || isSafeExternalUrl(url) || FILE_LIKE.test(url) ? url : '';
 }
