@@ -1,6 +1,7 @@
 // Turns a conversation, stored or rebuilt from an agent's log, into the items that the page shows.
 import { withoutThoughtHeading } from '@/shared/tools/toolContent';
 import { isModelChoice, resolveToolName } from '@/shared/tools/toolNames';
+import { REPLY_DETAILS } from '@/shared/types/storedMessages';
 import type {
   AssistantTranscriptItem,
   ChatEntry,
@@ -81,7 +82,7 @@ export function toTranscriptItems(
         continue;
       }
       const item: AssistantTranscriptItem = { type: 'assistant', content: entry.content };
-      take(item, entry, 'requestedModelId', 'responseModelId', 'messageId', 'timestamp', 'feedback', 'stopReason');
+      take(item, entry, ...REPLY_DETAILS);
       if (item.messageId !== undefined) replies.set(item.messageId, item);
       items.push(item);
     }

@@ -6,17 +6,24 @@ import { asEpochMs } from '@/shared/utils/timestamps';
 import { anyRecord, ifUsable, openRecord, optionalText, usableItems } from '@/shared/utils/tolerant';
 import { DEFAULT_PERMISSION_MODE, permissionModeSchema, storedAttachmentSchema } from './session';
 import { TOOL_CALL_SHAPE } from './toolCall';
-import { LOGGED_STOP_REASONS, type ChatMessage } from './transcript';
+import { LOGGED_STOP_REASONS, type ChatMessage, type ReplyDetails } from './transcript';
 
+// Drops the type. A message with one would be mistaken for a `TranscriptExtra`, which only the agent's logs contain.
+const type = ifUsable(z.never());
 const common = {
-  // Drop the type. A message that has one would be mistaken for a `TranscriptExtra`, which only the agent's logs
-  // contain.
-  type: ifUsable(z.never()),
   messageId: optionalText,
   requestedModelId: optionalText,
   responseModelId: optionalText,
   timestamp: ifUsable(z.number().transform(asEpochMs)),
 };
+
+const replyShape = {
+  ...common,
+  stopReason: ifUsable(z.enum(LOGGED_STOP_REASONS)),
+  feedback: ifUsable(openRecord({ sentiment: z.enum(['positive', 'negative']), reason: optionalText })),
+} satisfies { [Field in keyof ReplyDetails]-?: z.ZodType<ReplyDetails[Field]> };
+
+export const REPLY_DETAILS = Object.keys(replyShape) as (keyof ReplyDetails)[];
 
 const { path, ...attachmentDetails } = storedAttachmentSchema.shape;
 const attachment = openRecord({
@@ -32,15 +39,15 @@ const message = z.discriminatedUnion('role', [
     role: z.literal('user'),
     content: z.string().catch(''),
     attachments: ifUsable(usableItems(attachment)),
+    type,
     ...common,
   }),
   openRecord({
     role: z.literal('assistant'),
     content: z.string().nullable().catch(null),
     tool_calls: ifUsable(usableItems(toolCall)),
-    stopReason: ifUsable(z.enum(LOGGED_STOP_REASONS)),
-    feedback: ifUsable(openRecord({ sentiment: z.enum(['positive', 'negative']), reason: optionalText })),
-    ...common,
+    type,
+    ...replyShape,
   }),
   openRecord({
     role: z.literal('tool'),
@@ -50,12 +57,13 @@ const message = z.discriminatedUnion('role', [
     success: ifUsable(z.boolean()),
     details: ifUsable(anyRecord),
     diffs,
+    type,
     ...common,
   }),
 ]);
 
 /** Messages with an unknown role are not shown, but kept, because another version may know the role. */
-const foreignMessage = openRecord({ role: z.string(), type: common.type });
+const foreignMessage = openRecord({ role: z.string(), type });
 
 export const storedMessagesSchema = usableItems(message.or(foreignMessage)).catch(() => []);
 

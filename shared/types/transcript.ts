@@ -44,18 +44,22 @@ export interface ChatToolCall extends Omit<ToolCall, 'content' | 'diffs'> {
   id: string;
 }
 
-/** Several assistant messages may have the same `messageId`: a reply is stored in parts around its tool calls. */
-export interface AssistantChatMessage {
-  role: 'assistant';
-  /** Null if the stored message only contains tool calls. */
-  content: string | null;
+/** What is known about a reply besides its content. */
+export interface ReplyDetails {
   messageId?: string;
-  tool_calls?: ChatToolCall[];
   requestedModelId?: string;
   responseModelId?: string;
   stopReason?: LoggedStopReason;
   feedback?: MessageFeedback;
   timestamp?: number;
+}
+
+/** Several assistant messages may have the same `messageId`: a reply is stored in parts around its tool calls. */
+export interface AssistantChatMessage extends ReplyDetails {
+  role: 'assistant';
+  /** Null if the stored message only contains tool calls. */
+  content: string | null;
+  tool_calls?: ChatToolCall[];
 }
 
 export interface ToolChatMessage {
@@ -139,15 +143,9 @@ export interface UserTranscriptItem {
   timestamp?: number;
 }
 
-export interface AssistantTranscriptItem {
+export interface AssistantTranscriptItem extends ReplyDetails {
   type: 'assistant';
   content: string;
-  requestedModelId?: string;
-  responseModelId?: string;
-  messageId?: string;
-  timestamp?: number;
-  feedback?: MessageFeedback;
-  stopReason?: LoggedStopReason;
 }
 
 export interface ToolTranscriptItem extends Omit<ToolCall, 'content'> {
