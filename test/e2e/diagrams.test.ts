@@ -48,6 +48,15 @@ it('draws a diagram at its closing fence and again for the dark theme, copies it
     });
   }
 
+  for (const [item, text] of [
+    ['Copy source', DIAGRAMS.flowchart],
+    ['Copy SVG', '<svg'],
+  ] as const) {
+    await button(page, 'Copy diagram').first().click();
+    await page.getByRole('menuitem', { name: item }).click();
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain(text.trim());
+  }
+
   await picture.click();
   await page.getByRole('dialog').getByText('Composer').waitFor();
 });
