@@ -78,21 +78,28 @@ describe('deleting', () => {
   });
 
   it('can report beforehand which work would be lost', async () => {
-    const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone', 'Loose', 'Left', 'Rebasing'];
+    const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone', 'Loose', 'Left', 'Switched', 'Deleted', 'Rebasing'];
     const sessions = await Promise.all(names.map((name) => create(name)));
-    const [, changed, pushed, ahead, gone, loose, left, rebasing] = sessions.map(({ cwd }) => cwd!);
+    const [, changed, pushed, ahead, gone, loose, left, switched, deleted, rebasing] = sessions.map(({ cwd }) => cwd!);
     fs.writeFileSync(path.join(changed!, 'a.txt'), 'two');
     fs.mkdirSync(path.join(changed!, 'new'));
     for (const name of ['b', 'c']) fs.writeFileSync(path.join(changed!, 'new', name), '');
     await git('-C', pushed!, 'checkout', '--quiet', '-b', 'pushed', '--track', 'main');
     await git('-C', ahead!, 'checkout', '--quiet', '-b', 'ahead', '--track', 'main');
     await git('-C', ahead!, 'commit', '--quiet', '--allow-empty', '--message', 'Mine');
+    // The first version of the commit isn't lost, but replaced.
+    for (const ref of ['HEAD~', 'ahead']) await git('-C', ahead!, 'checkout', '--quiet', ref);
+    await git('-C', ahead!, 'commit', '--quiet', '--allow-empty', '--amend', '--message', 'Better');
     fs.rmSync(gone!, { recursive: true });
-    for (const cwd of [loose!, left!, rebasing!]) {
+    await git('-C', deleted!, 'checkout', '--quiet', '-b', 'deleted');
+    for (const cwd of [loose!, left!, switched!, deleted!, rebasing!]) {
       for (const title of ['First', 'Second'])
         await git('-C', cwd, 'commit', '--quiet', '--allow-empty', '--message', title);
     }
     await git('-C', left!, 'checkout', '--quiet', 'HEAD~2');
+    await git('-C', switched!, 'checkout', '--quiet', '-b', 'switched', '--track', 'main');
+    await git('-C', deleted!, 'checkout', '--quiet', 'HEAD~2');
+    await git('branch', '--quiet', '--delete', '--force', 'deleted');
     // Stops after the first commit, because the command fails.
     await expect(git('-C', rebasing!, 'rebase', '--exec', 'false', 'main')).rejects.toThrow('false');
 
@@ -110,6 +117,8 @@ describe('deleting', () => {
       Ahead: commits(1),
       Loose: commits(2),
       Left: commits(2),
+      Switched: commits(2),
+      Deleted: commits(2),
       Rebasing: commits(2),
     });
     fs.renameSync(root(), `${root()}-moved`);

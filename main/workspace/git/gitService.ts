@@ -57,9 +57,9 @@ const DIFF = [
 const isOption = (ref: string): boolean => ref.startsWith('-');
 
 interface UnpushedInfo {
-  /** Without a branch: the number of commits that no branch and no tag contains. */
+  /** The number of commits that the branch's upstream lacks, and of those that no branch and no tag contains. */
   ahead: number;
-  /** False if the branch has no upstream, so that `ahead` is unknown. */
+  /** False if the branch has no upstream, so that `ahead` lacks its commits. */
   hasUpstream: boolean;
 }
 
@@ -186,9 +186,13 @@ export class GitService {
   async unpushedInfo(cwd: string): Promise<UnpushedInfo> {
     if (!(await this.isRepo(cwd))) return { ahead: 0, hasUpstream: true };
     const isDetached = (await this.currentBranch(cwd)) === 'HEAD';
-    const commits = isDetached ? await commitsWithoutBranch(cwd) : ['@{upstream}..HEAD'];
-    const count = await askLine(cwd, 'rev-list', '--count', ...commits, '--');
-    return { ahead: Number(count) || 0, hasUpstream: count !== null };
+    const count = (...commits: string[]) => askLine(cwd, 'rev-list', '--count', ...commits, '--');
+    // No commit is in both numbers, because the second one leaves out what is on a branch.
+    const [onBranch, onNone] = await Promise.all([
+      isDetached ? '0' : count('@{upstream}..HEAD'),
+      count(...(await commitsWithoutBranch(cwd))),
+    ]);
+    return { ahead: Number(onBranch) + Number(onNone), hasUpstream: onBranch !== null && onNone !== null };
   }
 
   async log(cwd: string, limit = 20): Promise<GitLogEntry[]> {
@@ -287,15 +291,19 @@ export class GitService {
 }
 
 /**
- * Selects the commits that only a worktree without a branch has. HEAD lacks those that a rebase has not applied yet, and
- * those that were left by checking out another commit, for example during a bisection. The commit that the worktree
- * started from doesn't count, even if its branch has been amended or deleted since.
+ * Selects the commits that only this worktree has. HEAD lacks those that a rebase has not applied yet, and those that
+ * were left by checking out something else. If they were on a branch that still exists, it has kept or replaced them.
+ * The commit that the worktree started from doesn't count, even if its branch has been amended or deleted since.
  */
 async function commitsWithoutBranch(cwd: string): Promise<string[]> {
   const git = await findGitDir(cwd);
   const read = (file: string) => (git ? readFile(path.join(git.gitDir, file), 'utf8').catch(() => '') : '');
   const log = await read('logs/HEAD');
-  const left = Array.from(log.matchAll(/^(?!0+ )(\w+) .*\tcheckout: /gm), ([, id = '']) => id);
+  const list = await ask(cwd, 'for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads');
+  const branches = new Set(list?.split('\n'));
+  // If no branch was checked out, the log names the commit instead.
+  const checkouts = log.matchAll(/^(?!0+ )(\w+) (?!\1 ).*\tcheckout: moving from (\S+) /gm);
+  const left = Array.from(checkouts, ([, id = '', from = '']) => (branches.has(from) ? '' : id));
   const unapplied = (await read('rebase-merge/orig-head')).trim();
   const [, start = ''] = /^0+ (\w+)/.exec(log) ?? [];
   return ['HEAD', unapplied, ...left, '--not', '--branches', '--tags', '--remotes', start].filter(Boolean);
