@@ -109,6 +109,13 @@ it("is the project's folder until its branch contains it here and on the remote,
   await git('branch', '--quiet', '--set-upstream-to=origin/main');
   await commit('Landing');
   expect(await start()).toMatchObject({ isWorktree: false });
+  // The remote branch belongs to `main`, so a worktree on this branch starts from the branch itself.
+  await git('switch', '--quiet', '--create', 'feature');
+  await git('branch', '--quiet', '--set-upstream-to=origin/main');
+  expect(await resolver.resolve(session({ id: 's2', projectId: 'landing', baseRef: 'feature' }))).toMatchObject({
+    isWorktree: true,
+  });
+  await git('switch', '--quiet', 'main');
   await git('fetch', '--quiet', 'origin');
   expect(await start()).toMatchObject({ isWorktree: true });
 });
