@@ -7,7 +7,7 @@ import { type GitRunOptions, runGit } from './runGit';
 export const QUERY = ['--no-optional-locks', '--literal-pathspecs'];
 
 /** On a dead network drive, git hangs forever. Without a timeout, its callers would hang too. */
-export const QUERY_OPTIONS: GitRunOptions = { timeoutMs: 120_000, isOffline: true };
+export const QUERY_OPTIONS: GitRunOptions = { timeoutMs: 120_000, isOffline: true, isQuery: true };
 
 /** Returns what git prints, or null if it fails or can't run. */
 export async function ask(cwd: string, ...args: string[]): Promise<string | null> {

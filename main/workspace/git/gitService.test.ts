@@ -236,6 +236,24 @@ it('throws if git stops at a file, instead of silently leaving out the others', 
     await expect(service.diff(root(), scope)).rejects.toThrow("fatal: b.txt: clean filter 'gone' failed");
 });
 
+it('lists the files after a generated one that alone exceeds the limit for a diff, even if its name changes', async () => {
+  write('bundle.1.js', 'a'.repeat(6_000_000));
+  write('later.txt', 'old\n');
+  await commit('first');
+  write('bundle.1.js', 'b'.repeat(6_000_000));
+  write('later.txt', 'new\n');
+  const uncommitted = await service.diff(root(), 'uncommitted');
+  expect(filesOf(uncommitted)).toEqual(['a/bundle.1.js b/bundle.1.js', 'a/later.txt b/later.txt']);
+  expect(uncommitted).toMatch(/\n-old\n\+new\n$/);
+  fs.renameSync(path.join(root(), 'bundle.1.js'), path.join(root(), 'bundle.2.js'));
+  await git('add', '.');
+  expect(filesOf(await service.diff(root(), 'staged'))).toEqual([
+    'a/bundle.1.js b/bundle.1.js',
+    'a/bundle.2.js b/bundle.2.js',
+    'a/later.txt b/later.txt',
+  ]);
+});
+
 it('does not mistake a ref for an option, or a folder for a branch', async () => {
   write('docs/a.txt', 'one\n');
   await commit('first');

@@ -5,9 +5,11 @@ import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { FreshRuns } from '@/main/core/sharedRuns';
+import { MAX_TEXT_SIZE } from '@/shared/types/files';
 import {
   type BranchesInfo,
   FALLBACK_MERGE_BASE,
+  GIT_OUTPUT_CUT_MARK,
   type GitDiffScope,
   type GitFileStatus,
   type GitLogEntry,
@@ -52,6 +54,14 @@ const DIFF = [
   // submodule configures.
   '--submodule=short',
 ];
+
+/**
+ * Used if a diff exceeds the limit for git's output, because a single generated file can be longer than all other
+ * changes. Git then says only that a large file differs, and the page doesn't show more of it anyway. But git still prints
+ * the text of a large file that it has read to recognise a renamed one. So it only looks for files that were renamed
+ * without any other change.
+ */
+const DIFF_WITHOUT_LARGE_FILES = ['-c', `core.bigFileThreshold=${MAX_TEXT_SIZE}`, ...DIFF, '--find-renames=100%'];
 
 /** Git would treat such a name as an option. */
 const isOption = (ref: string): boolean => ref.startsWith('-');
@@ -112,7 +122,9 @@ export class GitService {
   private async readDiff(cwd: string, scope: GitDiffScope, file?: string, baseRef?: string): Promise<string> {
     const target = (await this.isRepo(cwd)) && (await this.diffTarget(cwd, scope, baseRef));
     if (!target) return '';
-    const result = await this.compareFiles(cwd, [...DIFF, target], ...(file ? [file] : []));
+    const compare = (command: string[]) => this.compareFiles(cwd, [...command, target], ...(file ? [file] : []));
+    let result = await compare(DIFF);
+    if (result.stdout.endsWith(GIT_OUTPUT_CUT_MARK)) result = await compare(DIFF_WITHOUT_LARGE_FILES);
     // Git stops at the first file that it can't compare.
     if (result.exitCode !== 0) throw new Error(gitFailure(result, 'diff').split('\n').at(-1));
     return result.stdout;

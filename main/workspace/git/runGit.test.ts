@@ -18,6 +18,7 @@ it('keeps five megabytes of output and reports how the command ended', async () 
   expect(stdout.endsWith(GIT_OUTPUT_CUT_MARK)).toBe(true);
   expect(stdout.length).toBeGreaterThan(5_000_000);
   expect(stdout.length).toBeLessThanOrEqual(5 * 1024 * 1024 + GIT_OUTPUT_CUT_MARK.length);
+  expect(await runGit(root(), alias('yes'), { isQuery: true })).toMatchObject({ exitCode: 0 });
   await expect(runGitStrict(root(), alias('echo " no " >&2; false'))).rejects.toThrow(/^no$/);
   await expect(runGitStrict(root(), ['rev-parse', '--verify', '--quiet', 'x'])).rejects.toThrow(
     'git rev-parse --verify --quiet x failed (exit 1)',

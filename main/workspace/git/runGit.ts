@@ -25,6 +25,8 @@ export interface GitRunOptions {
    * its remote.
    */
   isOffline?: boolean;
+  /** The command changes nothing, so it can be ended at the limit for its output. That counts as a success. */
+  isQuery?: boolean;
 }
 
 interface GitRunEnd {
@@ -51,7 +53,7 @@ export async function runGit(cwd: string, args: readonly string[], options?: Git
 export async function runGitForBytes(
   cwd: string,
   args: readonly string[],
-  { timeoutMs, input = '', isOffline }: GitRunOptions = {},
+  { timeoutMs, input = '', isOffline, isQuery }: GitRunOptions = {},
 ): Promise<GitRunEnd & { bytes: Buffer; isCut: boolean }> {
   await requireResponsive(cwd);
   return new Promise((resolve, reject) => {
@@ -89,11 +91,12 @@ export async function runGitForBytes(
     });
     child.on('close', (exitCode) => {
       clearTimeout(timer);
+      const isCut = size > OUTPUT_BYTE_LIMIT;
       resolve({
         bytes: Buffer.concat(output),
-        isCut: size > OUTPUT_BYTE_LIMIT,
+        isCut,
         stderr: Buffer.concat(errorOutput).toString(),
-        exitCode: exitCode ?? -1,
+        exitCode: isQuery && isCut ? 0 : (exitCode ?? -1),
       });
     });
     // If too many files are open, these streams don't exist and the next line throws. The listener above then receives
@@ -101,6 +104,7 @@ export async function runGitForBytes(
     child.stdout.on('data', (chunk: Buffer) => {
       size += chunk.length;
       if (size <= OUTPUT_BYTE_LIMIT) output.push(chunk);
+      else if (isQuery) child.stdout.destroy();
     });
     child.stderr.on('data', (chunk: Buffer) => errorOutput.push(chunk));
     // Git may exit before it has read all input. The exit code shows whether it failed.
