@@ -96,6 +96,8 @@ function show(given: Partial<Folder>) {
   };
 }
 
+const sentences = () => [...document.querySelectorAll('p, [data-slot=pane-notice]')].map((p) => p.textContent);
+
 const CUT = 'The diff is too large, so some changed files are not listed.';
 
 it.each<[what: string, folder: Partial<Folder>, said: string[]]>([
@@ -111,8 +113,15 @@ it.each<[what: string, folder: Partial<Folder>, said: string[]]>([
   ['the diff is truncated', { diff: diffOf('a.ts') + GIT_OUTPUT_CUT_MARK }, [CUT, CUT]],
 ])('shows a message in both lists when %s', async (_what, folder, said) => {
   show(folder);
-  const sentences = () => [...document.querySelectorAll('p, [data-slot=pane-notice]')].map((p) => p.textContent);
   await expect.poll(sentences).toEqual(said);
+});
+
+it('does not say that nothing has changed in a scope that is still being read', async () => {
+  const { folder } = show({});
+  await expect.poll(sentences).toEqual(['No changes in this view.', 'No changes in this scope.']);
+  folder.diff = new Promise(() => {});
+  act(() => useWorkPanelExplorerStore.getState().setChangeScope('s', 'staged'));
+  await expect.poll(sentences).toEqual(['Loading…', 'Loading…']);
 });
 
 it('shows the changes, and watches for commits, as soon as git can open the repository', async () => {

@@ -176,6 +176,19 @@ it('never compares the files of one scope with the versions of another', async (
   await expect.poll(rows).toEqual([['a.txt', '+1 -1', 'one', 'two']]);
 });
 
+it('lists no untracked files before the first diff, because they would look like all changes', async () => {
+  let answer = (_diff: string) => {};
+  const calls = bridge({
+    diff: { uncommitted: new Promise<string>((resolve) => (answer = resolve)) },
+    untracked: { 'new.txt': 1 },
+  });
+  const { rows } = showChanges('uncommitted');
+  await expect.poll(() => calls.map(([name]) => name)).toContain('gitUntrackedLineCounts');
+  expect(rows()).toEqual([]);
+  answer(CHANGED);
+  await expect.poll(() => rows().map(([path]) => path)).toEqual(['a.txt', 'new.txt']);
+});
+
 describe('in a real repository', () => {
   const { root, commit } = useGitRepository();
   const run = (script: string) => execFileSync('sh', ['-ec', script], { cwd: root(), encoding: 'utf8' });

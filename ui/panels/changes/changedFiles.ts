@@ -58,7 +58,7 @@ function conflictModels(files: readonly GitFileStatus[], counts: UntrackedLineCo
 export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean, baseRef: string) {
   const { files, isRepo, problem, branch, isDetached, loading: isStatusLoading } = useGitStatus(cwd, active);
   const gitDiff = useGitDiff(cwd, scope, undefined, active, baseRef);
-  const { diff, diffScope, isCut, failure } = gitDiff;
+  const { diff, diffScope, isCut, failure, loading: isDiffLoading } = gitDiff;
   const untracked = useMemo(() => untrackedPaths(files), [files]);
   const uncompared = useMemo(
     () => [...files.filter(isOnlyTheirs).map(({ path }) => path), ...untracked],
@@ -72,7 +72,8 @@ export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean
     [files, untracked, counts],
   );
   const fileTree = useMemo(() => {
-    if (diffScope !== 'uncommitted') return diff;
+    // Without the diff, the untracked files would look like all changes.
+    if (diffScope !== 'uncommitted' || isDiffLoading) return diff;
     const others = new Map(unlisted.map((file) => [file.path, file]));
     const compared = diff.map((file) => {
       const conflict = others.get(file.path)?.notes;
@@ -80,7 +81,7 @@ export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean
       return conflict ? { ...file, notes: [...conflict, ...(file.notes ?? [])] } : file;
     });
     return [...compared, ...others.values()];
-  }, [diffScope, diff, unlisted]);
+  }, [diffScope, isDiffLoading, diff, unlisted]);
 
   return {
     fileTree,
@@ -92,6 +93,7 @@ export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean
     problem,
     branch,
     isDetached,
-    loading: isStatusLoading || gitDiff.loading,
+    // If the previous scope is empty, its list would say that nothing has changed in this one either.
+    loading: isStatusLoading || isDiffLoading || (diffScope !== scope && fileTree.length === 0),
   };
 }
