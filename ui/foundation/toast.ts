@@ -18,8 +18,8 @@ export function showToast(level: NoticeLevel, message: string): void {
   show(text, {
     // A notice that repeats while it is still visible isn't stacked.
     id: text,
-    // Longer messages are shown for long enough to be read.
-    duration: Math.max(5000, text.length * 60),
+    // Longer messages are shown for long enough to be read, except for endless ones, such as git's lists of files.
+    duration: Math.min(Math.max(5000, text.length * 60), 30_000),
     closeButton: true,
     dismissible: true,
     testId: NOTICE_TEST_ID,
