@@ -129,6 +129,28 @@ it('provides the text of the slides on screen to a screen reader', async () => {
   expect(await text()).not.toContain('Harbour review');
 });
 
+it('hides a slide until it has been drawn, also if its canvas showed another one before', async () => {
+  const { page } = await openFromReply('deck.pptx');
+  const text = (slide: number) => pane(page).locator(`[data-slide-index="${slide - 1}"] [data-ooxml-selection-run]`);
+  await button(page, 'Paged mode').click();
+  await text(1).first().waitFor();
+  const seen = await page.evaluateHandle(() => {
+    const visibilities: string[] = [];
+    new MutationObserver((changes) => {
+      const added = changes.flatMap(({ addedNodes }) => [...addedNodes]).filter((node) => node instanceof Element);
+      const canvases = added.flatMap((element) => [...element.querySelectorAll('canvas')]);
+      // First let the application react to the same change.
+      queueMicrotask(() => visibilities.push(...canvases.map((canvas) => getComputedStyle(canvas).visibility)));
+    }).observe(document.body, { childList: true, subtree: true });
+    return visibilities;
+  });
+  await button(page, 'Continuous scroll mode').click();
+  await text(1).first().waitFor();
+  await type(page, 'slide number', '5');
+  await text(5).first().waitFor();
+  expect(new Set(await seen.jsonValue())).toEqual(new Set(['hidden']));
+});
+
 it('says what it cannot show, and shows the file once it is complete', async () => {
   const { page, file } = await openFromReply('locked.pdf');
   await notice(page).waitFor();

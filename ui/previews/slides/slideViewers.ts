@@ -54,6 +54,15 @@ function showContinuous(deck: PptxPresentation, stage: HTMLElement, options: Sli
   });
   // The renderer doesn't expose its scroller.
   const scroller = container.querySelector<HTMLElement>(':scope > div > div')!;
+  // Hide a canvas until its slide has been drawn, which is when the text beside it gets the slide's number. Before that,
+  // a new canvas is a small white box, and one that is used again shows other slides.
+  container.className = '[&_canvas:not(:has(+[data-slide-index]))]:invisible';
+  new MutationObserver((changes) => {
+    for (const slide of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
+      // The text of a canvas that is used again still has the number of the previous slide.
+      if (slide instanceof Element) slide.querySelector('[data-slide-index]')?.removeAttribute('data-slide-index');
+    }
+  }).observe(scroller, { childList: true });
 
   let jumpedTo: number | null;
   const goToSlide = (target: number) => {
