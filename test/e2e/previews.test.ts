@@ -129,6 +129,36 @@ it('provides the text of the slides on screen to a screen reader', async () => {
   expect(await text()).not.toContain('Harbour review');
 });
 
+it('copies the paragraphs and tables of slides', async () => {
+  const { page } = await openFromReply('deck.pptx');
+  const slide = pane(page).getByRole('group', { name: 'Slide' });
+  const copied = () =>
+    slide.evaluate((stage) => {
+      getSelection()!.selectAllChildren(stage);
+      const clipboardData = new DataTransfer();
+      stage.dispatchEvent(new ClipboardEvent('copy', { clipboardData }));
+      return ['text/plain', 'text/html'].map((type) => clipboardData.getData(type));
+    });
+  await button(page, 'Paged mode').click();
+  await type(page, 'slide number', '2');
+  await slide.click();
+  const points = 'First point, long enough that it has to wrap to a second line in its box\nNested point\nNumbered';
+  await expect.poll(copied).toEqual([`Bullets and a picture\n${points}\nRounded\n2`, '']);
+  await type(page, 'slide number', '3');
+  const rows = [
+    ['Item', 'Count', 'Remark'],
+    ['crane', '12', 'new'],
+    ['merged', '', 'end'],
+  ];
+  const table = rows.map((cells) => `<tr>${cells.map((cell) => `<td><div>${cell}</div></td>`).join('')}</tr>`);
+  await expect
+    .poll(copied)
+    .toEqual([
+      ['A table', ...rows.map((cells) => cells.join('\t')), '3'].join('\n'),
+      `<div>A table</div><table>${table.join('')}</table><div>3</div>`,
+    ]);
+});
+
 it('hides a slide until it has been drawn, also if its canvas showed another one before', async () => {
   const { page } = await openFromReply('deck.pptx');
   const text = (slide: number) => pane(page).locator(`[data-slide-index="${slide - 1}"] [data-ooxml-selection-run]`);

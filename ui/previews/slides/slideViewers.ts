@@ -3,6 +3,7 @@
 import { PptxPresentation, PptxScrollViewer, PptxViewer } from '@silurus/ooxml/pptx';
 import { bytesFromBase64 } from '../bytes';
 import { MAX_SCALE, MIN_SCALE, type ScrollMode } from '../toolbar/zoom';
+import { handleCopying } from './copiedText';
 
 /** The first slide is 1. */
 export interface SlideViewer {
@@ -143,20 +144,22 @@ export async function openDeck(base64: string): Promise<Deck> {
   return {
     slideCount: deck.slideCount,
     show(stage, mode, { onScaleChange, onError, ...options }) {
-      let isGone = false;
+      const shown = new AbortController();
+      const { signal } = shown;
+      handleCopying(stage, () => deck.toMarkdown(), signal);
       const viewer = (mode === 'paged' ? showPaged : showContinuous)(deck, stage, {
         ...options,
         onScaleChange: (scale) => {
-          if (!isGone) onScaleChange(scale);
+          if (!signal.aborted) onScaleChange(scale);
         },
         onError: () => {
-          if (!isGone) onError();
+          if (!signal.aborted) onError();
         },
       });
       return {
         ...viewer,
         destroy: () => {
-          isGone = true;
+          shown.abort();
           viewer.destroy();
         },
       };
