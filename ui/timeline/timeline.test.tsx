@@ -461,6 +461,37 @@ it('copies part of a command as code, and leaves the clipboard unchanged if noth
   expect(setData).toHaveBeenCalledWith('text/html', '<pre>ne\n  two</pre>');
 });
 
+it('copies part of a table or list as one, with its columns and numbers, but words in a single item as words', () => {
+  emit(loaded([user('u1')]));
+  const message = show().container.querySelector('[data-message-row]')!;
+  message.innerHTML =
+    '<div><table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>c</td><td>d</td></tr></tbody></table></div>' +
+    '<ol start="3"><li>e</li><li>f<ul><li>g</li><li>h</li></ul></li><li>i</li></ol><p>j</p><pre>k</pre>';
+  const texts = document.createTreeWalker(message, NodeFilter.SHOW_TEXT);
+  const copy = (from: string, to: string, end = 1) => {
+    const textOf = (letter: string) => {
+      texts.currentNode = message;
+      while (texts.nextNode()) if (texts.currentNode.textContent === letter) return texts.currentNode;
+      throw new Error(`No ${letter}`);
+    };
+    const setData = vi.fn();
+    document.getSelection()!.setBaseAndExtent(textOf(from), 0, textOf(to), end);
+    fireEvent.copy(document.body, { clipboardData: { setData } });
+    return setData.mock.calls.find(([type]) => type === 'text/html')?.[1];
+  };
+  expect(copy('c', 'd')).toBe('<table><tbody><tr><td>c</td><td>d</td></tr></tbody></table>');
+  expect(copy('b', 'c')).toBe(
+    '<table><thead><tr><th></th><th>b</th></tr></thead><tbody><tr><td>c</td></tr></tbody></table>',
+  );
+  expect(copy('f', 'g')).toBe('<ol start="4"><li>f<ul><li>g</li></ul></li></ol>');
+  expect(copy('h', 'i')).toBe('<ol start="4"><li><ul><li>h</li></ul></li><li value="5">i</li></ol>');
+  expect(copy('c', 'c')).toBe('c');
+  // A triple click selects up to the beginning of the next block, and so does a mouse that is moved a little too far.
+  expect(copy('a', 'c', 0)).toBe('<table><thead><tr><th>a</th><th>b</th></tr></thead></table>');
+  expect(copy('h', 'i', 0)).toBe('h');
+  expect(copy('j', 'k', 0)).toBe('<p>j</p>');
+});
+
 it("copies a conversation's structure without its styles", () => {
   const template = document.createElement('template');
   template.innerHTML =

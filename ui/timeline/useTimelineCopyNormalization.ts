@@ -20,17 +20,63 @@ export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
   return container.innerHTML;
 }
 
+/** A triple click also selects the beginning of the next block, which would be pasted as an empty one. */
+function withoutNextBlock(range: Range): Range {
+  const isContent = (node: Node) => (node instanceof Text ? node.data.trim() !== '' : node instanceof HTMLImageElement);
+  const content = document.createTreeWalker(document.body, NodeFilter.SHOW_ALL, (node) =>
+    isContent(node) ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP,
+  );
+  content.currentNode = range.endContainer;
+  let last = range.endOffset === 0 && content.previousNode();
+  if (!last || !range.intersectsNode(last)) return range;
+  // The words of a single list item are pasted into a sentence. Other blocks stay what they are.
+  while (!last.parentElement!.matches('li') && !last.parentElement!.contains(range.endContainer)) {
+    last = last.parentElement!;
+  }
+  const shortened = range.cloneRange();
+  shortened.setEndAfter(last);
+  return shortened;
+}
+
 /**
- * Part of a code block stays code: if it were pasted without a `pre`, it would lose its line breaks and indentation.
+ * Keeps the numbers and columns if the selection begins in the middle of a list or a row. `copies` are copies of the
+ * selected children of `parent`.
+ */
+function keepPlaces(parent: Element, copies: DocumentFragment, range: Range): void {
+  const selectedIn = (element: Element) => [...element.children].findIndex((child) => range.intersectsNode(child));
+  let original = parent.children[selectedIn(parent)];
+  for (let copy = copies.firstElementChild; copy && original; copy = copy.firstElementChild) {
+    const skipped = selectedIn(original);
+    if (original instanceof HTMLOListElement) {
+      const number = original.start + skipped;
+      copy.setAttribute('start', String(number));
+      // LibreOffice adds the first item to the paragraph at the caret, and would give its number to the second one.
+      copy.children[1]?.setAttribute('value', String(number + 1));
+    }
+    // Cells of a single row need no columns.
+    if (original.matches('tr') && original !== range.commonAncestorContainer)
+      copy.prepend(...[...original.children].slice(0, skipped).map((cell) => cell.cloneNode()));
+    original = original.children[skipped];
+  }
+}
+
+/**
+ * Part of a table, list or code block stays one. Without the element around them, pasted cells would become a single
+ * word, items would lose their numbers, and code its line breaks.
  */
 function selectedContents(range: Range): DocumentFragment {
   const fragment = range.cloneContents();
   const around = range.commonAncestorContainer;
-  if ((around instanceof Element ? around : around.parentElement)?.closest('pre')) {
-    const pre = document.createElement('pre');
-    pre.append(fragment);
-    fragment.append(pre);
+  const innermost = around instanceof Element ? around : around.parentElement!;
+  const isItemWithItems = innermost.matches('li') && fragment.querySelector('li');
+  let outer = innermost.closest('pre') ?? innermost;
+  while (outer.matches('table, thead, tbody, tr, ol, ul, pre') || (isItemWithItems && outer === innermost)) {
+    const copy = document.createElement(outer.localName);
+    copy.append(fragment);
+    fragment.append(copy);
+    outer = outer.parentElement!;
   }
+  keepPlaces(outer, fragment, range);
   return fragment;
 }
 
@@ -43,7 +89,7 @@ export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>
       if (!selection || !range || range.collapsed || !event.clipboardData) return;
       if (!root.current?.contains(range.startContainer) && !root.current?.contains(range.endContainer)) return;
       event.clipboardData.setData('text/plain', selection.toString());
-      event.clipboardData.setData('text/html', sanitizeCopiedFragment(selectedContents(range)));
+      event.clipboardData.setData('text/html', sanitizeCopiedFragment(selectedContents(withoutNextBlock(range))));
       event.preventDefault();
     };
     const onKeyDown = (event: KeyboardEvent) => {
