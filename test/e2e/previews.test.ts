@@ -70,6 +70,16 @@ it('shows a document that a Markdown file links to, and recovers after the file 
   await pane(page).getByText('$a+b=c$').waitFor();
 });
 
+it.each(['report.docx', 'report.pdf'])(
+  'selects only the text of %s with Ctrl+A after a click into it',
+  async (name) => {
+    const { page } = await openFromReply(name);
+    await pane(page).getByText('Harbour report').click();
+    await page.keyboard.press('Control+a');
+    expect(await page.evaluate(() => getSelection()!.toString())).toMatch(/^Harbour report/);
+  },
+);
+
 it('opens any page of a long file, draws only nearby pages, and zooms around the pointer', async () => {
   const { page } = await openFromReply('long.pdf');
   await line(page, 'Harbour report').waitFor();

@@ -1,8 +1,8 @@
 // Text copied from a conversation keeps its structure but not the application's styles. Ctrl+A selects the whole
 // conversation. While the user selects text with the mouse, the scroller has the attribute `data-selecting`.
 import { useEffect, type RefObject } from 'react';
-import { latinKey } from '@/shared/utils/latinKey';
 import { CHAT_SCROLLER_ATTR, COPY_TEXT_ATTR } from '@/shared/constants/app';
+import { selectAllOnKey } from '@/ui/foundation/selectAll';
 import { renderSelectedPages } from './layout/Pages';
 
 /** Elements that aren't part of the text. The browser leaves them out of the selection's plain text by itself. */
@@ -92,12 +92,7 @@ export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>
       event.clipboardData.setData('text/html', sanitizeCopiedFragment(selectedContents(withoutNextBlock(range))));
       event.preventDefault();
     };
-    const onKeyDown = (event: KeyboardEvent) => {
-      const isSelectAll = latinKey(event) === 'a' && (event.ctrlKey || event.metaKey) && !event.altKey;
-      if (!isSelectAll || event.shiftKey || !root.current) return;
-      event.preventDefault();
-      getSelection()?.selectAllChildren(root.current);
-    };
+    const onKeyDown = (event: KeyboardEvent) => root.current && selectAllOnKey(event, root.current);
     const scroller = root.current?.closest<HTMLElement>(`[${CHAT_SCROLLER_ATTR}]`);
     const onSelectionChange = () => {
       if (scroller?.matches(':active') && !getSelection()?.isCollapsed) scroller.dataset.selecting ??= 'drag';

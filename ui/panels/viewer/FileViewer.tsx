@@ -1,4 +1,5 @@
 // One file of a session: its path, its menu and its content.
+import { useEffect, useRef } from 'react';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { buildCopyPaths, fileBaseName, toAbsolutePath } from '@/shared/utils/filePaths';
 import { getAvailableRenderers, type RendererId } from '@/ui/components/workspace/fileKinds';
@@ -7,6 +8,8 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { openWithSystem, revealInFileManager } from '@/ui/foundation/kit/shellActions';
+import { selectAllOnKey } from '@/ui/foundation/selectAll';
+import { isEditableTarget } from '@/ui/previews/toolbar/pageKeys';
 import { FileActionsMenu } from './FileActionsMenu';
 import { FileViewerContent } from './FileViewerContent';
 import { selectRendererForFile, selectWrapForFile, useFilePreferencesStore } from './filePreferences';
@@ -23,6 +26,24 @@ export interface FileViewerProps {
 
 const WRAPPABLE: readonly RendererId[] = ['code', 'markdown', 'document'];
 
+/** Lets Ctrl+A select only the content if the user works there. */
+function useSelectAll() {
+  const content = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { current } = content;
+      const focused = document.activeElement;
+      // After a click into text, nothing has the focus, but the selection begins there.
+      const place = focused === document.body ? getSelection()?.anchorNode : focused;
+      if (!place || !current?.contains(place) || isEditableTarget(place) || event.defaultPrevented) return;
+      selectAllOnKey(event, current);
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, []);
+  return content;
+}
+
 export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerProps) {
   const { file, isCurrent } = useViewedFile(cwd, filePath, !inactive);
   const { mimeType, truncated } = file;
@@ -32,6 +53,7 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
   const wrap = useFilePreferencesStore(({ wrapPreferences }) =>
     selectWrapForFile(wrapPreferences, sessionId, filePath, renderer !== 'code'),
   );
+  const content = useSelectAll();
   const { setRendererPreference, setWrapPreference } = useFilePreferencesStore.getState();
   if (!filePath) return <PaneNotice>Select a file to view its contents.</PaneNotice>;
 
@@ -64,7 +86,7 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
           onOpenExternal={openExternal}
         />
       </div>
-      <div className="min-h-0 flex-1">
+      <div ref={content} className="min-h-0 flex-1">
         <FileViewerContent
           {...{ cwd, sessionId, filePath, inactive, renderer, wrap, file, isCurrent }}
           onOpenExternal={openExternal}

@@ -21,7 +21,7 @@ export function PreviewToolbar({ zoom, scrollMode, onScrollModeChange, ...pages 
   const { idPrefix, disabled } = pages;
   const isPaged = scrollMode === 'paged';
   return (
-    <div className="@container shrink-0 border-b px-2 py-1">
+    <div className="@container shrink-0 border-b px-2 py-1 select-none">
       <div className="flex flex-wrap items-center">
         <PageControls {...pages} />
         {/* In a narrow panel, the following controls are in a second row. */}
