@@ -42,8 +42,10 @@ it.each([
 ])('sorts %s', (_, sorted) => expect(sorted.toReversed().sort(compareCells)).toEqual(sorted));
 
 it.each([
-  ['a decimal comma', ['7,5', '1.204,50 €', '1.000', '2,125', '1.2.2024'], [7.5, 1204.5, 1000, 2.125, undefined]],
-  ['a decimal point', ['7.5', '$1,204.50', '1,000', '2.125'], [7.5, 1204.5, 1000, 2.125]],
+  ['decimal commas', ['7,5', '1.204,50 €', '1.000', '2,125', '1.2.2024'], [7.5, 1204.5, 1000, 2.125, undefined]],
+  ['decimal commas and a mistake', ['7,5', '1.204,50 €', '1.000', '12.50'], [7.5, 1204.5, 1000, 12.5]],
+  ['decimal points', ['7.5', '$1,204.50', '1,000', '2.125'], [7.5, 1204.5, 1000, 2.125]],
+  ['decimal points and a mistake', ['7.5', '$1,204.50', '1,000', '12,50'], [7.5, 1204.5, 1000, 12.5]],
 ])('reads the numbers of a column with %s', (_, cells, numbers) => {
   expect(sortKeys(cells).map(({ number }) => number)).toEqual(numbers);
 });

@@ -8,10 +8,19 @@ const collator = new Intl.Collator();
 
 const withoutUnits = (text: string): string => text.replace(/[\p{Sc}%\s]+/gu, '');
 
+/**
+ * Finds the decimal mark of "12,50", "0.125" and "1,204.50". In "1,204" and "1.204", the mark may also separate
+ * thousands.
+ */
+const DECIMAL_MARK = /^[-+]?(?![1-9]\d{0,2}[.,]\d{3}$)(?:[\d.]*(?=,)|[\d,]*(?=\.))([.,])\d+$/;
+
+const decimalMark = (digits: string): string | undefined => DECIMAL_MARK.exec(digits)?.[1];
+
 /** Returns the number in a cell, without its currency, percent sign and grouping. */
 export function parseNumeric(text: string, hasDecimalComma = false): number | undefined {
   const digits = withoutUnits(text);
-  const literal = hasDecimalComma ? digits.replace(/\.(?=\d{3}\b)/g, '').replace(',', '.') : digits.replaceAll(',', '');
+  const mark = decimalMark(digits) ?? (hasDecimalComma ? ',' : '.');
+  const literal = mark === ',' ? digits.replace(/\.(?=\d{3}\b)/g, '').replace(',', '.') : digits.replaceAll(',', '');
   const number = literal === '' ? Number.NaN : Number(literal);
   return Number.isFinite(number) ? number : undefined;
 }
@@ -22,13 +31,14 @@ export interface SortKey {
   number: number | undefined;
 }
 
-/** Matches "3,99", "0,125" and "1.204,50", but not "1,204", which may be a whole number. */
-const DECIMAL_COMMA = /^[-+]?(?![1-9]\d{0,2},\d{3}$)[\d.]*,\d+$/;
-
-/** The cells belong to the same column. One decimal comma shows how all its numbers are written. */
+/**
+ * The cells belong to the same column. Its decimal marks show how to read a number such as "1,204". If some of them are
+ * mistakes, the majority decides.
+ */
 export function sortKeys(cells: readonly string[]): SortKey[] {
   const texts = cells.map((cell) => cell.slice(0, COMPARE_TEXT_LIMIT).trim());
-  const hasDecimalComma = texts.some((text) => DECIMAL_COMMA.test(withoutUnits(text)));
+  const marks = texts.map((text) => decimalMark(withoutUnits(text))).filter((mark) => mark !== undefined);
+  const hasDecimalComma = marks.filter((mark) => mark === ',').length > marks.length / 2;
   return texts.map((text) => ({ text, number: parseNumeric(text, hasDecimalComma) }));
 }
 
