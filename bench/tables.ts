@@ -47,7 +47,7 @@ export const benchSortingTable = (): Promise<Measurement> =>
     await switchSession(page, 'Words');
     await page.getByRole('button', { name: 'Files', exact: true }).click();
     await page.locator('[data-row="words.csv"]').click();
-    const head = page.getByRole('columnheader', { name: 'Word' }).getByRole('button');
+    const head = page.getByRole('columnheader', { name: 'Word' });
     await head.waitFor();
     // The list of files covers the table.
     await page.keyboard.press('Escape');

@@ -1,7 +1,7 @@
 // Tests previews in the work panel: documents, slides, and PDF files that may be long, broken or incomplete.
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { button, send, turnEnded, useChats } from './conversation';
@@ -189,6 +189,26 @@ it('hides a slide until it has been drawn, also if its canvas showed another one
   await type(page, 'slide number', '5');
   await text(5).first().waitFor();
   expect(new Set(await seen.jsonValue())).toEqual(new Set(['hidden']));
+});
+
+it('selects the titles of a table with its rows, and sorts the table only after a click on a title', async () => {
+  const { page } = await openFromReply('sales.xlsx');
+  const titles = pane(page).getByRole('columnheader');
+  const select = async (from: Locator, to: Locator): Promise<string> => {
+    const [start, end] = [(await from.boundingBox())!, (await to.boundingBox())!];
+    await page.mouse.move(start.x + 2, start.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(end.x + end.width - 12, end.y + 10, { steps: 5 });
+    await page.mouse.up();
+    return page.evaluate(() => String(getSelection()));
+  };
+  expect(await select(titles.nth(0), titles.nth(0))).toBe('Region');
+  expect(await select(titles.nth(4), pane(page).getByRole('cell').first())).toBe('Twice\tShare\nNorth');
+  expect(await pane(page).locator('[aria-sort]').count()).toBe(0);
+  await titles.nth(0).click();
+  await pane(page).locator('[aria-sort=ascending]').waitFor();
+  await page.keyboard.press('Enter');
+  await pane(page).locator('[aria-sort=descending]').waitFor();
 });
 
 it('says what it cannot show, and shows the file once it is complete', async () => {

@@ -36,23 +36,31 @@ export function ColumnHeader({ header, isNumeric }: ColumnHeaderProps) {
       scope="col"
       aria-sort={ariaSortDirection(direction)}
       style={{ width }}
-      className="relative border-r border-b p-0 text-left align-top font-medium whitespace-pre-wrap"
+      className={cn(
+        'relative border-r border-b p-0 align-top font-medium whitespace-pre-wrap',
+        isNumeric ? 'text-right' : 'text-left',
+      )}
     >
-      <button
-        type="button"
-        onClick={column.getToggleSortingHandler()}
-        className={cn(
-          'flex size-full items-start gap-1.5 px-3 py-1.5 -outline-offset-2 transition-colors hover:bg-hover',
-          isNumeric ? 'flex-row-reverse text-right' : 'text-left',
-        )}
-      >
-        <span className="min-w-0">{column.columnDef.header as string}</span>
-        {direction && (
-          <svg viewBox="0 0 8 8" aria-hidden className="mt-1.5 size-2 shrink-0 fill-current">
-            <path d={direction === 'asc' ? 'M4 1l4 6H0z' : 'M4 7L0 1h8z'} />
-          </svg>
-        )}
-      </button>
+      {/*
+        The text of a button can't be selected and copied with the rows, so the title is in the button's label. Selecting
+        text in a label doesn't click the button.
+      */}
+      <label className="inline-block size-full px-3 py-1.5 align-top transition-colors select-text hover:bg-hover">
+        {/* Without this element, word processors wouldn't paste the title. */}
+        <span className={cn('inline-flex items-start gap-1.5', isNumeric && 'flex-row-reverse')}>
+          {column.columnDef.header as string}
+          {direction && (
+            <svg viewBox="0 0 8 8" aria-hidden className="mt-1.5 size-2 shrink-0 fill-current select-none">
+              <path d={direction === 'asc' ? 'M4 1l4 6H0z' : 'M4 7L0 1h8z'} />
+            </svg>
+          )}
+        </span>
+        <button
+          type="button"
+          onClick={column.getToggleSortingHandler()}
+          className="pointer-events-none absolute inset-0 -outline-offset-2"
+        />
+      </label>
       <div
         role="separator"
         aria-orientation="vertical"
