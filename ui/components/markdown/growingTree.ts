@@ -164,7 +164,7 @@ export class GrowingTree {
   #split(node: RootContent, element: Element): TreeBlock {
     const maySplit = (...tags: string[]) => !tags.some((tag) => this.whole.has(tag));
     if (this.#growing && isOpenFence(node) && maySplit('pre', 'code')) return splitCode(element);
-    if (node.type === 'list' && maySplit('ul', 'ol', 'li')) return splitList(element);
+    if (node.type === 'list' && maySplit('ul', 'ol')) return splitList(element);
     if (node.type === 'table' && maySplit('table', 'tbody')) return splitTable(element);
     return blockOf([], [element]);
   }

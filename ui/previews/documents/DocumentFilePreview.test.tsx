@@ -52,6 +52,10 @@ it('shows the same text for every format', async () => {
     await screen.findByText('Last line of the crane text.');
     expect(screen.getByText('Grüße').tagName).toBe('STRONG');
     expect(container.querySelector('img')?.src).toMatch(/^data:image\/png;base64,/);
+    // An `li` would add a number to the document's own label.
+    expect(screen.getByText('second').closest('li')).toBeTruthy();
+    expect(screen.getByText('measure').textContent).toBe('a) measure');
+    expect(screen.getByText('measure').closest('li')).toBeNull();
     texts.add(container.textContent.replace(/\s+/g, ''));
     unmount();
   }

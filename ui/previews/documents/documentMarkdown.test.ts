@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { serializeDocumentModel } from './documentMarkdown';
 import type { DocBlock, DocInline, DocModel, DocStyle } from './documentModel';
+import { itemLabel } from './itemLabel';
 
 const run = (text: string, style?: DocStyle): DocInline => ({ kind: 'text', text, style });
 const paragraph = (...content: (DocInline | string)[]): DocBlock => ({
@@ -51,11 +52,21 @@ it.each<[string, DocBlock, string]>([
   ['a formula on its own line', { kind: 'math', text: 'a+b' }, '$a+b$'],
   ['line breaks', paragraph('a', { kind: 'lineBreak' }, 'b', { kind: 'lineBreak' }), 'a\\\nb'],
   ['boxes', paragraph({ kind: 'checkbox', checked: true }, { kind: 'checkbox' }), '\\[x]\\[ ]'],
-  ['a label', list('lowerAlpha', { blocks: [paragraph('x')], markerLabel: 'a)' }), '1. a) x'],
+  ['a label', list('lowerAlpha', { blocks: [paragraph('x')], markerLabel: 'a)' }), '1. [a)](#:label) x'],
   [
     'a label before a table',
     list('decimal', { blocks: [table([cell(paragraph('x'))])], markerLabel: 'a)' }),
-    '1. a)&#x20;\n   | x |\n   | - |',
+    '1. [a)](#:label)\n   | x |\n   | - |',
+  ],
+  [
+    'a chapter heading that is a list item',
+    list('decimal', { blocks: [{ kind: 'heading', content: [run('x')] }], markerLabel: '1' }),
+    '1. # [1](#:label) x',
+  ],
+  [
+    'a list that goes on with an indented item',
+    list('bullet', { blocks: [list('decimal', { blocks: [paragraph('x')] })] }),
+    '* [](#:label)\n  1. x',
   ],
   ['an empty item', list('bullet', { blocks: [] }, { blocks: [paragraph('x')] }), '*\n* x'],
   [
@@ -68,6 +79,16 @@ it.each<[string, DocBlock, string]>([
   ],
   ['an unknown kind of block', { kind: 'hologram' }, ''],
 ])('writes %s', (_, block, expected) => expect(write([block])).toBe(expected));
+
+it.each([
+  ['lowerAlpha', 26, ['z.', 'aa.', 'bb.']],
+  ['upperRoman', 48, ['XLVIII.', 'XLIX.', 'L.']],
+  ['lowerRoman', 399, ['cccxcix.', '400.', '401.']],
+  ['decimal', 3, [undefined, undefined, undefined]],
+])('labels the items of a list whose numbering is %s', (marker, start, labels) => {
+  const items = labels.map(() => ({ blocks: [] }));
+  expect(items.map((_, index) => itemLabel({ marker, start, items }, index))).toEqual(labels);
+});
 
 it('writes all notes after the text, and pictures with their data', () => {
   const noteRef = (noteId?: string): DocInline => ({ kind: 'noteRef', noteId });

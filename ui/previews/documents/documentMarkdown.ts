@@ -12,16 +12,18 @@ import type {
 } from 'mdast';
 import { gfmToMarkdown } from 'mdast-util-gfm';
 import { toMarkdown } from 'mdast-util-to-markdown';
+import { ITEM_LABEL_URL } from '../markdown/PreviewListItem';
 import type {
   DocAsset,
   DocBlock,
   DocInline,
   DocLinkTarget,
-  DocListItem,
+  DocList,
   DocModel,
   DocStyle,
   DocTableSlot,
 } from './documentModel';
+import { itemLabel } from './itemLabel';
 
 interface LinkedModel extends DocModel {
   targets: ReturnType<typeof findTargets>;
@@ -163,13 +165,17 @@ function mapParagraph(block: DocBlock, model: LinkedModel): Paragraph {
   return { type: 'paragraph', children: children.slice(0, children.findLastIndex(({ type }) => type !== 'break') + 1) };
 }
 
-function mapListItem({ blocks, markerLabel }: DocListItem, model: LinkedModel): ListItem {
-  const children = mapBlocks(blocks, model);
-  if (markerLabel) {
-    const label = literal(`${markerLabel} `);
+function mapListItem(list: DocList, index: number, model: LinkedModel): ListItem {
+  const children = mapBlocks(list.items[index]!.blocks, model);
+  const label = itemLabel(list, index);
+  if (label !== undefined) {
+    const link: Link = { type: 'link', url: ITEM_LABEL_URL, children: label ? [literal(label)] : [] };
     const first = children[0];
-    if (first?.type === 'paragraph') children[0] = { ...first, children: joinNeighbours([label, ...first.children]) };
-    else children.unshift({ type: 'paragraph', children: [label] });
+    if (first?.type === 'paragraph' || first?.type === 'heading') {
+      children[0] = { ...first, children: [link, ...joinNeighbours([literal(' '), ...first.children])] };
+    } else {
+      children.unshift({ type: 'paragraph', children: [link] });
+    }
   }
   if (children.length === 0) children.push({ type: 'paragraph', children: [] });
   return { type: 'listItem', spread: false, children };
@@ -215,7 +221,7 @@ function mapBlock(block: DocBlock, model: LinkedModel): Block | undefined {
           ordered: list.marker !== 'bullet',
           start: list.start,
           spread: false,
-          children: list.items.map((item) => mapListItem(item, model)),
+          children: list.items.map((_, index) => mapListItem(list, index, model)),
         }
       );
     case 'table':

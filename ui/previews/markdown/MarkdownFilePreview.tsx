@@ -5,6 +5,7 @@ import { filterUrl } from '@/ui/components/markdown/urlFilter';
 import { PreviewedFileContext, type PreviewedFile } from './previewedFile';
 import { MarkdownImage } from './MarkdownImage';
 import { PreviewLink } from './PreviewLink';
+import { PreviewListItem } from './PreviewListItem';
 import { MarkdownTableOverride } from './MarkdownTableOverride';
 
 export interface MarkdownFilePreviewProps extends PreviewedFile {
@@ -15,7 +16,7 @@ export interface MarkdownFilePreviewProps extends PreviewedFile {
 
 const MAX_CHARS = 1024 * 1024;
 
-const COMPONENTS = { a: PreviewLink, img: MarkdownImage, table: MarkdownTableOverride };
+const COMPONENTS = { a: PreviewLink, img: MarkdownImage, li: PreviewListItem, table: MarkdownTableOverride };
 
 const filePreviewUrlTransform = (url: string, key: string): string =>
   key === 'src' && url.startsWith('data:image/') ? url : filterUrl(url);
