@@ -37,12 +37,7 @@ async function faults(page: Page, theme: Theme, options: object): Promise<string
   const { violations } = await page.evaluate<AxeResults>(`axe.run(...${JSON.stringify(run)})`);
   return violations
     .filter(({ impact }) => impact === 'critical' || impact === 'serious')
-    .flatMap(({ id, nodes }) =>
-      nodes
-        // While a menu is open, the page behind it is hidden and the focus stays in the menu. The rule can't know that.
-        .filter(({ target }) => id !== 'aria-hidden-focus' || target[0] !== '#root')
-        .map(({ html }) => `${theme}, ${id}: ${html.slice(0, 200)}`),
-    );
+    .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${theme}, ${id}: ${html.slice(0, 200)}`));
 }
 
 async function faultsByScreen(page: Page, walk: AsyncGenerator<string>): Promise<Record<string, string[]>> {

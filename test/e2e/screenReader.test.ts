@@ -73,29 +73,30 @@ it('names the speaker of each message and the new lines of a diff', async () => 
     );
 });
 
-it('announces what a screen reader would miss: a dialog above another one, and the result of a button that disappears', async () => {
+it('announces the result of a button that disappears', async () => {
   const { page } = await startShared({ prompts: [[{ say: 'Good morning.' }]] });
   await send(page, 'Hello');
   await page.locator('[data-text="Vexel: Good morning."]').waitFor({ state: 'attached' });
   const { heard } = await listen(page);
-  await activate(button(page, 'Open settings'));
+  await activate(button(page, 'Close Hello'));
+  await expect.poll(heard).toEqual(['Closed']);
+});
+
+// Orca wouldn't recognise many buttons that have been hidden for a while, and say nothing when they have the focus.
+it('hides nothing behind a menu or a dialog from screen readers', async () => {
+  const { page } = await startShared();
+  const inPage = button(page, 'Open settings');
+  const dialogs = page.getByRole('dialog').and(page.locator('[aria-modal=true]'));
+  await activate(inPage);
+  await activate(button(page, 'Prompting while streaming'));
+  await page.getByRole('menu').waitFor();
+  expect([await inPage.count(), await dialogs.count()]).toEqual([1, 1]);
+  await page.keyboard.press('Escape');
+
   await activate(button(page, 'Account'));
   await activate(button(page, 'Log out'));
-  const question = page.getByRole('dialog', { name: 'Log out of Vexel?' });
-  await question.waitFor();
-  await page.keyboard.press('Escape');
-  await question.waitFor({ state: 'detached' });
-  await page.keyboard.press('Escape');
-  await page.getByRole('dialog').waitFor({ state: 'detached' });
-  await activate(button(page, 'Close Hello'));
-  await expect
-    .poll(heard)
-    .toEqual([
-      'Showing Account',
-      'Log out of Vexel?',
-      expect.stringContaining('clears your Vexel credentials'),
-      'Closed',
-    ]);
+  await page.getByRole('dialog', { name: 'Log out of Vexel?' }).waitFor();
+  expect([await inPage.count(), await dialogs.count()]).toEqual([1, 2]);
 });
 
 it('does not lose the focus if the search is opened above a menu', async () => {

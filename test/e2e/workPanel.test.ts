@@ -141,8 +141,4 @@ it('provides the text of diffs and terminals to a screen reader, even in high co
   write('go', '');
   await printed('tide-2');
   expect(await announced('tide-2').count()).toBe(0);
-
-  await button(page, 'Open settings').click();
-  await page.getByRole('dialog').waitFor();
-  expect(await page.getByRole('listitem').filter({ hasText: 'tide-2' }).count()).toBe(0);
 });

@@ -216,15 +216,16 @@ describe('the account', () => {
     await open('account');
     await click(button('Log out'));
     const dialog = screen.getByRole('dialog', { name: 'Log out of Vexel?' });
+    const logOut = within(dialog).getByRole('button', { name: 'Log out' });
     const leaving = held();
     main.logout.mockImplementationOnce(() => leaving.ended.then(() => Promise.reject(new Error('Keychain locked'))));
-    await click(button('Log out'));
+    await click(logOut);
     fireEvent.keyDown(dialog, { key: 'Escape' });
     await leaving.end();
     expect(within(dialog).getByRole('alert').textContent).toBe('Keychain locked');
 
     main.getAuthStatus.mockRejectedValue(new Error('restarting'));
-    await click(button('Log out'));
+    await click(logOut);
     await waitFor(() => expect(screen.getByRole('dialog').textContent).toContain('Logged outSign in'));
   });
 });

@@ -5,7 +5,6 @@ import { useRef, type ComponentProps } from 'react';
 import { cn } from './cn';
 import { BrowserOverlayGuard } from './overlayGuard';
 import { focusConversation, openDialogs, useReturnFocus } from './returnFocus';
-import { announce } from './StatusRegion';
 
 export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
   <Primitive.Root data-slot="dialog" {...props} />
@@ -51,18 +50,6 @@ function restoreLostFocus(): void {
   else focusConversation();
 }
 
-/**
- * Screen readers on Linux say nothing about a dialog that opens over another one, because the dialog beneath disappears
- * for them at the same moment.
- */
-function announceDialogAboveOthers(dialog: HTMLElement): void {
-  if (openDialogs().length < 2) return;
-  for (const attribute of ['aria-labelledby', 'aria-describedby']) {
-    const text = document.getElementById(dialog.getAttribute(attribute) ?? '')?.textContent;
-    if (text) announce(text);
-  }
-}
-
 /** If the first press of a double click opened the dialog, the second press follows within this time. */
 const DOUBLE_CLICK_MS = 500;
 
@@ -87,6 +74,9 @@ export function DialogContent({
       <Primitive.Content
         data-slot="dialog-content"
         data-testid={testId}
+        aria-modal
+        // A menu or another dialog above this one doesn't hide it from screen readers. See index.html.
+        data-radix-aria-hidden-exclude
         className={cn(
           // Centred with margins, because a translated panel may be positioned at half pixels, which blurs its text.
           'app-no-drag fixed inset-0 z-50 m-auto flex h-fit max-h-[calc(100%-64px)] w-[calc(100%-32px)] max-w-120 flex-col gap-4',
@@ -107,7 +97,6 @@ export function DialogContent({
           openedFrom.current = document.activeElement;
           listAround.current = document.activeElement?.closest('nav') ?? null;
           openedAt.current = Date.now();
-          announceDialogAboveOthers(event.currentTarget as HTMLElement);
           onOpenAutoFocus?.(event);
         }}
         onCloseAutoFocus={(event) => {

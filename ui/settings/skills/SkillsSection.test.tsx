@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
@@ -99,7 +99,8 @@ it('asks before deleting a skill, stays open until that is done, and allows anot
   await press('Delete');
   await step(() => fireEvent.keyDown(document.activeElement ?? document.body, { key: 'Escape' }));
   expect(screen.getByRole('button', { name: 'Deleting…' }).getAttribute('aria-disabled')).toBe('true');
-  expect(screen.queryByRole('button', { name: 'Close' })).toBeNull();
+  const question = within(screen.getByRole('dialog', { name: 'Delete skill' }));
+  expect(question.queryByRole('button', { name: 'Close' })).toBeNull();
   await step(() => fail(new Error('EBUSY')));
   expect(shownFailure()).toEqual(['Skill deletion failed', 'EBUSY']);
   main.deleteSkill.mockResolvedValueOnce();
