@@ -7,7 +7,12 @@ interface SpokenTextProps {
   children: string;
 }
 
-/** Must be placed in a positioned element. Otherwise it would lengthen the scrolling page around it. */
+/**
+ * Must be placed in a positioned element. Otherwise it would lengthen the scrolling page around it.
+ *
+ * It is one line above the text that follows. Otherwise, Orca would take both for the same line, and skip that text when
+ * the user moves on from a heading.
+ */
 export const SpokenText = ({ as: Element = 'div', children }: SpokenTextProps) => (
-  <Element data-text={children} className="sr-only select-none before:content-[attr(data-text)]" />
+  <Element data-text={children} className="sr-only -top-[1lh] select-none before:content-[attr(data-text)]" />
 );
