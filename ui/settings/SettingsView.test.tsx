@@ -137,8 +137,10 @@ describe('the form', () => {
     render(<StatusRegion />);
     await click(button('Save'));
     expect([stored.debug, button('Save')]).toEqual([true, null]);
-    expect(screen.getByRole('status').lastElementChild?.getAttribute('data-text')).toBe('Saved');
     await click(box('Debug'));
+    await click(chip('Chat'));
+    const announced = [...screen.getByRole('status').children].map((line) => line.getAttribute('data-text'));
+    expect(announced.slice(-2)).toEqual(['Saved', 'Your changes aren’t saved yet']);
     useSettingsStore.getState().closeSettings();
     cleanup();
     await open('general');

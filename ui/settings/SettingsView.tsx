@@ -3,6 +3,7 @@ import { type FocusEvent, Fragment, Suspense, useDeferredValue, useEffect, useLa
 import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
+import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { useDevFeature } from '@/ui/foundation/useDevFeature';
 import { useSettingsForm } from './form/useSettingsForm';
@@ -11,16 +12,19 @@ import { useMcpSectionStore } from './mcp/sectionStore';
 import { type Section, SECTIONS } from './sections';
 import { SettingsSidebar } from './SettingsSidebar';
 
-const SaveFooter = ({ form }: SectionPanelProps) => (
-  <footer className="flex shrink-0 animate-fade-in justify-end gap-2 border-t px-4 py-3 sm:px-6">
-    <Button variant="outline" onClick={form.handleCancel}>
-      Cancel
-    </Button>
-    <Button busy={form.saving} onClick={() => void form.handleSave()}>
-      Save
-    </Button>
-  </footer>
-);
+function SaveFooter({ form }: SectionPanelProps) {
+  useAnnouncement('Your changes aren’t saved yet');
+  return (
+    <footer className="flex shrink-0 animate-fade-in justify-end gap-2 border-t px-4 py-3 sm:px-6">
+      <Button variant="outline" onClick={form.handleCancel}>
+        Cancel
+      </Button>
+      <Button busy={form.saving} onClick={() => void form.handleSave()}>
+        Save
+      </Button>
+    </footer>
+  );
+}
 
 function SectionPane({ section, form, onClose }: SectionHeaderProps & SectionPanelProps & { section: Section }) {
   // While a section is being loaded, keep showing the last one. Otherwise an empty pane would appear, which React would
