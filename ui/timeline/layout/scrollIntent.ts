@@ -21,6 +21,9 @@ export type TranscriptScrollIntent =
   | { type: 'scrollbar' }
   | { type: 'key'; key: string; direction: Direction };
 
+/** Returns how far the wheel scrolls down. With Ctrl it zooms instead, and with Shift it scrolls sideways. */
+const wheelDistance = ({ deltaY, ctrlKey, shiftKey }: WheelEvent): number => (ctrlKey || shiftKey ? 0 : deltaY);
+
 /** Listens until the returned function is called. */
 export function listenForTranscriptScrollIntent(
   scroller: HTMLElement,
@@ -34,7 +37,7 @@ export function listenForTranscriptScrollIntent(
     if (down !== 0) onIntent({ type, direction: down < 0 ? 'up' : 'down', distance: Math.abs(down) });
   };
 
-  scroller.addEventListener('wheel', (event) => moved('wheel', event.deltaY), passive);
+  scroller.addEventListener('wheel', (event) => moved('wheel', wheelDistance(event)), passive);
   scroller.addEventListener(
     'touchstart',
     ({ touches }) => {

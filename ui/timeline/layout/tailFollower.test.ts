@@ -10,7 +10,8 @@ let follower: TailFollower;
 const onFarFromEnd = vi.fn();
 
 const distance = () => content - scroller.scrollTop - VIEW;
-const wheel = (deltaY: number) => scroller.dispatchEvent(new WheelEvent('wheel', { deltaY }));
+const wheel = (deltaY: number, keys = {}) =>
+  scroller.dispatchEvent(Object.assign(new WheelEvent('wheel', { deltaY }), keys));
 /** Moves a finger on the screen. */
 function swipe(from: number, to: number): void {
   const touch = (type: string, clientY: number) => Object.assign(new Event(type), { touches: [{ clientY }] });
@@ -104,6 +105,7 @@ it.each<[string, () => void, boolean]>([
     },
     true,
   ],
+  ['the wheel zooms', () => wheel(-120, { ctrlKey: true }), true],
   ['a finger moves the text down', () => swipe(100, 140), false],
   ['a finger moves the text up', () => swipe(140, 100), true],
   ['the user presses Page Up', () => key('PageUp'), false],
@@ -111,6 +113,7 @@ it.each<[string, () => void, boolean]>([
 ])('knows whether to continue following when %s', (_case, gesture, follows) => {
   gesture();
   grow(200);
+  vi.advanceTimersByTime(400);
   expect(distance()).toBe(follows ? 0 : 200);
 });
 
@@ -176,6 +179,7 @@ it('follows again once the user has scrolled back down to the end, or sends some
   wheel(100);
   scrollTo(content);
   grow(200);
+  vi.advanceTimersByTime(400);
   expect(distance()).toBe(0);
 
   // The text may grow before the browser has scrolled.
@@ -189,6 +193,31 @@ it('follows again once the user has scrolled back down to the end, or sends some
   scrollTo(1000);
   follower.check(true, []);
   expect(distance()).toBe(0);
+});
+
+it('follows again if the end moves away while the browser scrolls there', () => {
+  wheel(-240);
+  scrollTo(1300);
+  wheel(120);
+  scrollTo(1400);
+  wheel(120);
+  grow(50);
+  scrollTo(1500);
+  grow(50);
+  // The browser continues from where it was.
+  scrollTo(1480);
+  vi.advanceTimersByTime(400);
+  expect(distance()).toBe(0);
+  grow(50);
+  expect(distance()).toBe(0);
+
+  // The wheel turns up and slightly back before the browser has scrolled.
+  wheel(-240);
+  wheel(20);
+  scrollTo(1400);
+  grow(50);
+  vi.advanceTimersByTime(400);
+  expect(scroller.scrollTop).toBe(1400);
 });
 
 it('stays where the user has moved the focus or followed a link, until the user returns to the end', () => {

@@ -21,6 +21,8 @@ const MAX_GLIDE_STEP_MS = 250;
 /** After this time, a card that the user opened has its final height. */
 const CARD_OPENS_MS = 300;
 const DOUBLE_CLICK_MS = 500;
+/** For this long after the wheel was turned, the browser may still be scrolling. */
+const WHEEL_SCROLLS_MS = 300;
 /**
  * A jump is over once its target has kept its place for this long. Until then, text that is being drawn may move it.
  */
@@ -60,6 +62,7 @@ export class TailFollower {
   #intent: 'none' | 'up' | 'down' | 'jump' = 'none';
   #upwardWheel = 0;
   #clickedAt = -Infinity;
+  #wheeledDownAt = -Infinity;
   #glide: number | undefined;
   #jumpTimer: ReturnType<typeof setTimeout> | undefined;
   #cardOpens: ReturnType<typeof setTimeout> | undefined;
@@ -184,6 +187,8 @@ export class TailFollower {
    * caused that, for example by moving the focus, following a link or dragging a selection.
    */
   get #hasLeftEnd(): boolean {
+    // The browser may set the view back to where its own scrolling has got to.
+    if (this.#isWheeling) return false;
     const { width, content, view } = this.#sizes;
     const followed = this.#followed;
     const hasChanged = width !== followed.width || content < followed.content || view > followed.view;
@@ -194,9 +199,18 @@ export class TailFollower {
     return this.scroller.scrollHeight > this.scroller.clientHeight;
   }
 
-  /** Whether the mouse button is down in the conversation, or the second click of a double click may follow. */
-  get #isPressed(): boolean {
-    return this.scroller.matches(':active') || performance.now() - this.#clickedAt < DOUBLE_CLICK_MS;
+  /** Whether the browser may still be scrolling down. */
+  get #isWheeling(): boolean {
+    return performance.now() - this.#wheeledDownAt < WHEEL_SCROLLS_MS;
+  }
+
+  /**
+   * Whether the view must not move by itself: the browser is scrolling, the mouse button is down in the conversation, or
+   * the second click of a double click may follow.
+   */
+  get #isHeld(): boolean {
+    const isPressed = this.scroller.matches(':active') || performance.now() - this.#clickedAt < DOUBLE_CLICK_MS;
+    return isPressed || this.#isWheeling;
   }
 
   #respond(intent: TranscriptScrollIntent): void {
@@ -207,10 +221,16 @@ export class TailFollower {
       this.#intent = 'none';
       this.#stopFollowing();
     } else if (intent.direction === 'down') {
+      // The first turn after one upwards doesn't count, because the browser may not have scrolled up yet.
+      const isNear = this.#intent === 'down' && intent.type === 'wheel' && intent.distance >= this.#distance;
       this.#upwardWheel = 0;
       this.#intent = intent.type === 'key' ? 'none' : 'down';
-      // While the agent writes, the end moves away faster than the browser scrolls.
-      if (intent.type === 'key' && intent.key === 'End') this.scrollToBottom();
+      if (intent.type === 'wheel') this.#wheeledDownAt = performance.now();
+      // While the agent writes, the end moves away faster than the browser scrolls, so the view might never arrive.
+      if (isNear) {
+        this.#rejoinEnd();
+        this.#follow();
+      } else if (intent.type === 'key' && intent.key === 'End') this.scrollToBottom();
       else if (intent.type === 'key') this.#checkScroll();
     } else {
       this.#intent = 'up';
@@ -251,13 +271,15 @@ export class TailFollower {
     this.#place.checkScroll();
     if (this.#hasLeftEnd) this.#stopFollowing();
     this.#top = this.scroller.scrollTop;
-    if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') {
-      this.#following = true;
-      this.#followed = this.#sizes;
-      this.#intent = 'none';
-      this.#upwardWheel = 0;
-    }
+    if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') this.#rejoinEnd();
     this.#reportDistance();
+  }
+
+  #rejoinEnd(): void {
+    this.#following = true;
+    this.#followed = this.#sizes;
+    this.#intent = 'none';
+    this.#upwardWheel = 0;
   }
 
   /** A view that follows the end or glides to the target of a jump finds its own place. */
@@ -280,8 +302,7 @@ export class TailFollower {
 
   #follow(): void {
     if (this.#cardOpens !== undefined) return;
-    if (this.#isPressed) {
-      // The text stays in place, so that the user can select or click it.
+    if (this.#isHeld) {
       this.#endGlide();
       this.#glide = requestAnimationFrame(() => {
         this.#glide = undefined;
@@ -310,7 +331,7 @@ export class TailFollower {
     const step = () => {
       this.#glide = undefined;
       if (!this.#following) return;
-      if (this.#isPressed) return this.#follow();
+      if (this.#isHeld) return this.#follow();
       const now = performance.now();
       const rest = this.#distance;
       const hasArrived = rest <= FOLLOW_LAND_PX;
