@@ -7,7 +7,7 @@ import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { markdown } from '@/test/doubles/harness/texts';
-import { useChats } from './conversation';
+import { button, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -40,7 +40,7 @@ const missOf = (page: Page, prompt: number) =>
     return Math.abs(top('[data-prompt-anchor="u${prompt}"]') - top('[aria-label="Conversation"]') - 12);
   })()`);
 
-it('scrolls to any prompt by mouse and keyboard, highlights the visible ones, and disappears if there is no room', async () => {
+it('scrolls to any prompt by mouse and keyboard and on from there with the wheel, highlights the visible ones, and disappears if there is no room', async () => {
   const id = await storeConversation();
   const { page } = await start();
   await page.setViewportSize({ width: 1280, height: 800 });
@@ -57,6 +57,13 @@ it('scrolls to any prompt by mouse and keyboard, highlights the visible ones, an
     await page.mouse.up();
     await expect.poll(() => missOf(page, prompt)).toBeLessThan(1);
   }
+
+  // The wheel also works over what lies above the conversation.
+  await page.mouse.wheel(0, -300);
+  await expect.poll(() => missOf(page, PROMPTS - 2)).toBeCloseTo(300, -1);
+  await button(page, 'Scroll to bottom').hover();
+  await page.mouse.wheel(0, 200);
+  await expect.poll(() => missOf(page, PROMPTS - 2)).toBeCloseTo(100, -1);
 
   await rail.locator('[tabindex="0"]').focus();
   await page.keyboard.press('Home');

@@ -205,6 +205,9 @@ const Block = memo(function Block(props: BlockProps) {
   );
 });
 
+/** A list of created files shows this many without scrolling. */
+const VISIBLE_ARTIFACTS = 5;
+
 function renderPart(part: BlockPart, props: BlockProps): ReactNode {
   if (props.isPlain && part.type !== 'row') return null;
   switch (part.type) {
@@ -214,7 +217,13 @@ function renderPart(part: BlockPart, props: BlockProps): ReactNode {
       return (
         <div className="flex flex-col gap-1 text-sm">
           <span className="text-muted-foreground">Created:</span>
-          <div className="flex max-h-30 flex-col items-start gap-1 overflow-y-auto overscroll-contain">
+          <div
+            className={cn(
+              'flex max-h-30 flex-col items-start gap-1 overflow-y-auto',
+              // In a list that can't scroll, this would keep the wheel from scrolling the conversation.
+              part.items.length > VISIBLE_ARTIFACTS && 'overscroll-contain',
+            )}
+          >
             {part.items.map(({ id }) => (
               <GeneratedArtifactRow key={id} id={id} />
             ))}

@@ -70,19 +70,23 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
           aria-hidden
           className="pointer-events-none absolute inset-px hidden rounded-md border-2 border-accent peer-focus-visible:block"
         />
-        {renderOverlay?.(controls)}
-        {controls.showJumpToBottom && (
-          <div className="pointer-events-none absolute inset-x-4 bottom-4 mx-auto flex max-w-3xl justify-end">
-            <button
-              type="button"
-              aria-label="Scroll to bottom"
-              onClick={controls.scrollToBottom}
-              className="pointer-events-auto grid size-8 animate-fade-in place-items-center rounded-full border bg-raised text-muted-foreground shadow-lg transition-colors hover:text-foreground"
-            >
-              <ArrowDown />
-            </button>
-          </div>
-        )}
+        {/* The browser ignores the wheel over these, because they aren't in the scroller. If they were, the conversation
+            would move whenever one of them received the focus. */}
+        <div className="contents" onWheel={controls.turnWheel}>
+          {renderOverlay?.(controls)}
+          {controls.showJumpToBottom && (
+            <div className="pointer-events-none absolute inset-x-4 bottom-4 mx-auto flex max-w-3xl justify-end">
+              <button
+                type="button"
+                aria-label="Scroll to bottom"
+                onClick={controls.scrollToBottom}
+                className="pointer-events-auto grid size-8 animate-fade-in place-items-center rounded-full border bg-raised text-muted-foreground shadow-lg transition-colors hover:text-foreground"
+              >
+                <ArrowDown />
+              </button>
+            </div>
+          )}
+        </div>
       </div>
       {footer && <div className={`min-h-0 ${GUTTERED_COLUMN_CLASS}`}>{footer}</div>}
     </div>

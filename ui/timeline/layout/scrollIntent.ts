@@ -16,13 +16,15 @@ export const READING_KEY_DIRECTIONS: Readonly<Record<string, Direction>> = {
   End: 'down',
 };
 
+export type WheelTurn = Pick<WheelEvent, 'deltaY' | 'ctrlKey' | 'shiftKey'>;
+
 export type TranscriptScrollIntent =
   | { type: 'wheel' | 'touch'; direction: Direction; distance: number }
   | { type: 'scrollbar' }
   | { type: 'key'; key: string; direction: Direction };
 
 /** Returns how far the wheel scrolls down. With Ctrl it zooms instead, and with Shift it scrolls sideways. */
-const wheelDistance = ({ deltaY, ctrlKey, shiftKey }: WheelEvent): number => (ctrlKey || shiftKey ? 0 : deltaY);
+export const wheelDistance = ({ deltaY, ctrlKey, shiftKey }: WheelTurn): number => (ctrlKey || shiftKey ? 0 : deltaY);
 
 /** Listens until the returned function is called. */
 export function listenForTranscriptScrollIntent(

@@ -7,6 +7,8 @@ import {
   SCROLL_INTENT_THRESHOLD_PX,
   TRANSCRIPT_JUMP_EVENT,
   type TranscriptScrollIntent,
+  wheelDistance,
+  type WheelTurn,
 } from './scrollIntent';
 
 /** A distance this small counts as being at the end. */
@@ -64,6 +66,8 @@ export class TailFollower {
   #clickedAt = -Infinity;
   #wheeledDownAt = -Infinity;
   #glide: number | undefined;
+  /** The part of `turnWheel`'s distance that hasn't been scrolled yet. */
+  #wheelRest = 0;
   #jumpTimer: ReturnType<typeof setTimeout> | undefined;
   #cardOpens: ReturnType<typeof setTimeout> | undefined;
   readonly #place: ReadingPlace;
@@ -162,8 +166,30 @@ export class TailFollower {
     this.#glide = requestAnimationFrame(step);
   }
 
+  /** Scrolls as smoothly as the browser does when the wheel is turned over the text. */
+  turnWheel(event: WheelTurn): void {
+    const distance = wheelDistance(event);
+    // Tells everything that listens for the user's gestures, such as this class.
+    this.scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: distance }));
+    const isScrolling = this.#wheelRest !== 0;
+    this.#wheelRest += distance;
+    if (isScrolling) return;
+    let last = performance.now();
+    const step = () => {
+      const now = performance.now();
+      const rest = this.#wheelRest;
+      const by = Math.abs(rest) < 1 || prefersReducedMotion() ? rest : easedStep(rest, now - last);
+      last = now;
+      this.scroller.scrollTop += by;
+      this.#wheelRest -= by;
+      if (this.#wheelRest !== 0) requestAnimationFrame(step);
+    };
+    requestAnimationFrame(step);
+  }
+
   dispose(): void {
     this.#endGlide();
+    this.#wheelRest = 0;
     clearTimeout(this.#jumpTimer);
     clearTimeout(this.#cardOpens);
     for (const stop of this.#stops) stop();

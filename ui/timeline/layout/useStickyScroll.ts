@@ -1,5 +1,6 @@
 // How a conversation scrolls: it follows its end until the user scrolls up.
 import { useCallback, useLayoutEffect, useRef, useState, type RefCallback } from 'react';
+import type { WheelTurn } from './scrollIntent';
 import { TailFollower } from './tailFollower';
 
 export interface StickyScrollOptions {
@@ -22,6 +23,8 @@ export interface ScrollControls {
   scrollToBottom(): void;
   /** Scrolls a part of the conversation to `inset` pixels below the top of the view. */
   jumpTo(part: Element, inset: number): void;
+  /** Scrolls as if the wheel had been turned over the conversation. */
+  turnWheel(event: WheelTurn): void;
 }
 
 /** Set `ref` on the scroller, whose children are the content. */
@@ -57,5 +60,6 @@ export function useStickyScroll(options: StickyScrollOptions): StickyScroll {
 
   const scrollToBottom = useCallback(() => follower.current?.scrollToBottom(), []);
   const jumpTo = useCallback((part: Element, inset: number) => follower.current?.jumpTo(part, inset), []);
-  return { ref, scroller, showJumpToBottom, scrollToBottom, jumpTo };
+  const turnWheel = useCallback((event: WheelTurn) => follower.current?.turnWheel(event), []);
+  return { ref, scroller, showJumpToBottom, scrollToBottom, jumpTo, turnWheel };
 }
