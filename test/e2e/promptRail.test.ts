@@ -23,7 +23,7 @@ async function storeConversation(): Promise<string> {
     {
       role: 'assistant',
       messageId: `a${index + 1}`,
-      content: `Answer ${index + 1}. ${text.slice(0, (index * 397) % 2000)}`,
+      content: `Answer ${index + 1}. ${text.slice(0, (index * 397) % 9000)}`,
       timestamp: index,
       stopReason: 'stop',
     },
@@ -32,6 +32,9 @@ async function storeConversation(): Promise<string> {
   await store.save({ ...session, messages: messages.flat() });
   return session.id;
 }
+
+/** The height that the scrollbar shows. */
+const heightOf = (page: Page) => page.evaluate<number>(`document.querySelector('[data-chat-scroller]').scrollHeight`);
 
 /** Returns the distance in pixels between a prompt and the place to which a jump should scroll it. */
 const missOf = (page: Page, prompt: number) =>
@@ -48,6 +51,7 @@ it('scrolls to any prompt by mouse and keyboard and on from there with the wheel
   const rail = page.getByRole('navigation', { name: 'Prompts' });
   const marker = (prompt: number) => rail.getByRole('button', { name: `Prompt ${prompt} of ${PROMPTS}:` });
   await marker(PROMPTS).waitFor();
+  const guessedHeight = await heightOf(page);
 
   for (const prompt of [1, 150, PROMPTS - 2]) {
     const { x, y, height } = (await marker(prompt).boundingBox())!;
@@ -76,4 +80,8 @@ it('scrolls to any prompt by mouse and keyboard and on from there with the wheel
 
   await page.setViewportSize({ width: 1000, height: 800 });
   await rail.waitFor({ state: 'detached' });
+
+  // If the guess were far too low, the scrollbar would run away from the pointer that drags it.
+  await page.addStyleTag({ content: '* { content-visibility: visible !important }' });
+  expect(guessedHeight / (await heightOf(page))).toBeGreaterThan(0.3);
 });

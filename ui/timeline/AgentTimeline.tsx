@@ -127,9 +127,12 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   );
 });
 
-/** Low for very short replies, so that the first render contains enough of them to fill the window. */
-const guessHeight = ({ kind }: TimelineItem, length = Infinity): number =>
-  kind === 'assistant-message' ? (length < 30 ? 48 : 240) : kind === 'user-message' ? 80 : 16;
+/**
+ * A reply gets about the height of plain text. With wrong heights, the scrollbar runs away from the pointer that drags
+ * it. If they are too high, the first render doesn't fill the window.
+ */
+const guessHeight = ({ kind }: TimelineItem, length = 800): number =>
+  kind === 'assistant-message' ? 40 + length / 4 : kind === 'user-message' ? 80 : 16;
 
 interface BlockProps {
   block: TimelineBlock;
