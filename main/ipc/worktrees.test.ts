@@ -78,9 +78,23 @@ describe('deleting', () => {
   });
 
   it('can report beforehand which work would be lost', async () => {
-    const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone', 'Loose', 'Left', 'Switched', 'Deleted', 'Rebasing'];
+    const names = [
+      'Fresh',
+      'Changed',
+      'Pushed',
+      'Ahead',
+      'Gone',
+      'Loose',
+      'Left',
+      'Switched',
+      'Orphaned',
+      'Deleted',
+      'Rebasing',
+    ];
     const sessions = await Promise.all(names.map((name) => create(name)));
-    const [, changed, pushed, ahead, gone, loose, left, switched, deleted, rebasing] = sessions.map(({ cwd }) => cwd!);
+    const [, changed, pushed, ahead, gone, loose, left, switched, orphaned, deleted, rebasing] = sessions.map(
+      ({ cwd }) => cwd!,
+    );
     fs.writeFileSync(path.join(changed!, 'a.txt'), 'two');
     fs.mkdirSync(path.join(changed!, 'new'));
     for (const name of ['b', 'c']) fs.writeFileSync(path.join(changed!, 'new', name), '');
@@ -92,12 +106,15 @@ describe('deleting', () => {
     await git('-C', ahead!, 'commit', '--quiet', '--allow-empty', '--amend', '--message', 'Better');
     fs.rmSync(gone!, { recursive: true });
     await git('-C', deleted!, 'checkout', '--quiet', '-b', 'deleted');
-    for (const cwd of [loose!, left!, switched!, deleted!, rebasing!]) {
+    for (const cwd of [loose!, left!, switched!, orphaned!, deleted!, rebasing!]) {
       for (const title of ['First', 'Second'])
         await git('-C', cwd, 'commit', '--quiet', '--allow-empty', '--message', title);
     }
     await git('-C', left!, 'checkout', '--quiet', 'HEAD~2');
     await git('-C', switched!, 'checkout', '--quiet', '-b', 'switched', '--track', 'main');
+    await git('-C', orphaned!, 'switch', '--quiet', '--orphan', 'pages');
+    await git('-C', orphaned!, 'commit', '--quiet', '--allow-empty', '--message', 'Pages');
+    await git('-C', orphaned!, 'branch', '--quiet', '--set-upstream-to', 'main');
     await git('-C', deleted!, 'checkout', '--quiet', 'HEAD~2');
     await git('branch', '--quiet', '--delete', '--force', 'deleted');
     // Stops after the first commit, because the command fails.
@@ -118,6 +135,7 @@ describe('deleting', () => {
       Loose: commits(2),
       Left: commits(2),
       Switched: commits(2),
+      Orphaned: commits(3),
       Deleted: commits(2),
       Rebasing: commits(2),
     });

@@ -236,22 +236,17 @@ it('throws if git stops at a file, instead of silently leaving out the others', 
     await expect(service.diff(root(), scope)).rejects.toThrow("fatal: b.txt: clean filter 'gone' failed");
 });
 
-it('lists the files after a generated one that alone exceeds the limit for a diff, even if its name changes', async () => {
-  write('bundle.1.js', 'a'.repeat(6_000_000));
-  write('later.txt', 'old\n');
+it('lists the files after a generated one that alone exceeds the limit for a diff, and recognises renamed ones', async () => {
+  write('bundle.js', 'a'.repeat(6_000_000));
+  write('later.txt', 'one\ntwo\nthree\nold\n');
   await commit('first');
-  write('bundle.1.js', 'b'.repeat(6_000_000));
-  write('later.txt', 'new\n');
-  const uncommitted = await service.diff(root(), 'uncommitted');
-  expect(filesOf(uncommitted)).toEqual(['a/bundle.1.js b/bundle.1.js', 'a/later.txt b/later.txt']);
-  expect(uncommitted).toMatch(/\n-old\n\+new\n$/);
-  fs.renameSync(path.join(root(), 'bundle.1.js'), path.join(root(), 'bundle.2.js'));
+  write('bundle.js', 'b'.repeat(6_000_000));
+  await git('mv', 'later.txt', 'renamed.txt');
+  write('renamed.txt', 'one\ntwo\nthree\nnew\n');
   await git('add', '.');
-  expect(filesOf(await service.diff(root(), 'staged'))).toEqual([
-    'a/bundle.1.js b/bundle.1.js',
-    'a/bundle.2.js b/bundle.2.js',
-    'a/later.txt b/later.txt',
-  ]);
+  const diff = await service.diff(root(), 'staged');
+  expect(filesOf(diff)).toEqual(['a/bundle.js b/bundle.js', 'a/later.txt b/renamed.txt']);
+  expect(diff).toMatch(/\n-old\n\+new\n$/);
 });
 
 it('does not mistake a ref for an option, or a folder for a branch', async () => {

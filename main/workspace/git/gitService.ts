@@ -56,12 +56,10 @@ const DIFF = [
 ];
 
 /**
- * Used if a diff exceeds the limit for git's output, because a single generated file can be longer than all other
- * changes. Git then says only that a large file differs, and the page doesn't show more of it anyway. But git still prints
- * the text of a large file that it has read to recognise a renamed one. So it only looks for files that were renamed
- * without any other change.
+ * Git then says only that a large file differs, and the page doesn't show more of it anyway. A single generated file can
+ * be longer than all other changes.
  */
-const DIFF_WITHOUT_LARGE_FILES = ['-c', `core.bigFileThreshold=${MAX_TEXT_SIZE}`, ...DIFF, '--find-renames=100%'];
+const WITHOUT_LARGE_FILES = ['-c', `core.bigFileThreshold=${MAX_TEXT_SIZE}`];
 
 /** Git would treat such a name as an option. */
 const isOption = (ref: string): boolean => ref.startsWith('-');
@@ -122,9 +120,14 @@ export class GitService {
   private async readDiff(cwd: string, scope: GitDiffScope, file?: string, baseRef?: string): Promise<string> {
     const target = (await this.isRepo(cwd)) && (await this.diffTarget(cwd, scope, baseRef));
     if (!target) return '';
-    const compare = (command: string[]) => this.compareFiles(cwd, [...command, target], ...(file ? [file] : []));
-    let result = await compare(DIFF);
-    if (result.stdout.endsWith(GIT_OUTPUT_CUT_MARK)) result = await compare(DIFF_WITHOUT_LARGE_FILES);
+    const compare = (...options: string[]) =>
+      this.compareFiles(cwd, [...options, ...DIFF, target], ...(file ? [file] : []));
+    let result = await compare();
+    if (result.stdout.endsWith(GIT_OUTPUT_CUT_MARK)) {
+      const shorter = await compare(...WITHOUT_LARGE_FILES);
+      // Git fails if such a file is being written.
+      if (shorter.exitCode === 0) result = shorter;
+    }
     // Git stops at the first file that it can't compare.
     if (result.exitCode !== 0) throw new Error(gitFailure(result, 'diff').split('\n').at(-1));
     return result.stdout;
@@ -316,9 +319,13 @@ async function commitsWithoutBranch(cwd: string): Promise<string[]> {
   // If no branch was checked out, the log names the commit instead.
   const checkouts = log.matchAll(/^(?!0+ )(\w+) (?!\1 ).*\tcheckout: moving from (\S+) /gm);
   const left = Array.from(checkouts, ([, id = '', from = '']) => (branches.has(from) ? '' : id));
+  // `git switch --orphan` isn't in the log, but the next commit has no parent.
+  const beforeOrphans = Array.from(log.matchAll(/^\w+ (\w+) .*\n(?=0+ )/gm), ([, id = '']) => id);
   const unapplied = (await read('rebase-merge/orig-head')).trim();
   const [, start = ''] = /^0+ (\w+)/.exec(log) ?? [];
-  return ['HEAD', unapplied, ...left, '--not', '--branches', '--tags', '--remotes', start].filter(Boolean);
+  return ['HEAD', unapplied, ...left, ...beforeOrphans, '--not', '--branches', '--tags', '--remotes', start].filter(
+    Boolean,
+  );
 }
 
 /** Returns the id of a tree without files, which depends on the repository's hash algorithm. */
