@@ -194,18 +194,23 @@ it('hides a slide until it has been drawn, also if its canvas showed another one
 it('selects the titles of a table with its rows, and sorts the table only after a click on a title', async () => {
   const { page } = await openFromReply('sales.xlsx');
   const titles = pane(page).getByRole('columnheader');
+  const drag = async (start: number, end: number, y: number, endY = y): Promise<void> => {
+    await page.mouse.move(start, y);
+    await page.mouse.down();
+    await page.mouse.move(end, endY, { steps: 5 });
+    await page.mouse.up();
+  };
   const select = async (from: Locator, to: Locator): Promise<string> => {
     const [start, end] = [(await from.boundingBox())!, (await to.boundingBox())!];
-    await page.mouse.move(start.x + 2, start.y + 10);
-    await page.mouse.down();
-    await page.mouse.move(end.x + end.width - 12, end.y + 10, { steps: 5 });
-    await page.mouse.up();
+    await drag(start.x + 2, end.x + end.width - 12, start.y + 10, end.y + 10);
     return page.evaluate(() => String(getSelection()));
   };
   expect(await select(titles.nth(0), titles.nth(0))).toBe('Region');
   expect(await select(titles.nth(4), pane(page).getByRole('cell').first())).toBe('Twice\tShare\nNorth');
   expect(await pane(page).locator('[aria-sort]').count()).toBe(0);
-  await titles.nth(0).click();
+  // The hand isn't steady, and the pointer moves over the edge of a letter.
+  const { x, y } = (await titles.nth(0).boundingBox())!;
+  await drag(x + 14, x + 18, y + 14);
   await pane(page).locator('[aria-sort=ascending]').waitFor();
   await page.keyboard.press('Enter');
   await pane(page).locator('[aria-sort=descending]').waitFor();

@@ -468,14 +468,14 @@ it('copies part of a table or list as one, with its columns and numbers, but wor
     '<div><table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>c</td><td>d</td></tr></tbody></table></div>' +
     '<ol start="3"><li>e</li><li>f<ul><li>g</li><li>h</li></ul></li><li>i</li></ol><p>j</p><pre>k</pre>';
   const texts = document.createTreeWalker(message, NodeFilter.SHOW_TEXT);
-  const copy = (from: string, to: string, end = 1) => {
+  const copy = (from: string, to: string, end = 1, start = 0) => {
     const textOf = (letter: string) => {
       texts.currentNode = message;
       while (texts.nextNode()) if (texts.currentNode.textContent === letter) return texts.currentNode;
       throw new Error(`No ${letter}`);
     };
     const setData = vi.fn();
-    document.getSelection()!.setBaseAndExtent(textOf(from), 0, textOf(to), end);
+    document.getSelection()!.setBaseAndExtent(textOf(from), start, textOf(to), end);
     fireEvent.copy(document.body, { clipboardData: { setData } });
     return setData.mock.calls.find(([type]) => type === 'text/html')?.[1];
   };
@@ -486,7 +486,9 @@ it('copies part of a table or list as one, with its columns and numbers, but wor
   expect(copy('f', 'g')).toBe('<ol start="4"><li>f<ul><li>g</li></ul></li></ol>');
   expect(copy('h', 'i')).toBe('<ol start="4"><li><ul><li>h</li></ul></li><li value="5">i</li></ol>');
   expect(copy('c', 'c')).toBe('c');
-  // A triple click selects up to the beginning of the next block, and so does a mouse that is moved a little too far.
+  // The selection may touch the next block after a triple click, and both neighbours if the mouse isn't moved precisely.
+  expect(copy('c', 'd', 0)).toBe('c');
+  expect(copy('c', 'd', 1, 1)).toBe('d');
   expect(copy('a', 'c', 0)).toBe('<table><thead><tr><th>a</th><th>b</th></tr></thead></table>');
   expect(copy('h', 'i', 0)).toBe('h');
   expect(copy('j', 'k', 0)).toBe('<p>j</p>');

@@ -20,22 +20,34 @@ export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
   return container.innerHTML;
 }
 
-/** A triple click also selects the beginning of the next block, which would be pasted as an empty one. */
-function withoutNextBlock(range: Range): Range {
-  const isContent = (node: Node) => (node instanceof Text ? node.data.trim() !== '' : node instanceof HTMLImageElement);
-  const content = document.createTreeWalker(document.body, NodeFilter.SHOW_ALL, (node) =>
-    isContent(node) ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP,
-  );
-  content.currentNode = range.endContainer;
-  let last = range.endOffset === 0 && content.previousNode();
-  if (!last || !range.intersectsNode(last)) return range;
-  // The words of a single list item are pasted into a sentence. Other blocks stay what they are.
-  while (!last.parentElement!.matches('li') && !last.parentElement!.contains(range.endContainer)) {
-    last = last.parentElement!;
-  }
-  const shortened = range.cloneRange();
-  shortened.setEndAfter(last);
-  return shortened;
+/** Returns the outermost element around the node that doesn't contain `outside`, but nothing around an item or a cell. */
+function blockAround(node: Node, outside: Node): Node {
+  const parent = node.parentElement!;
+  return parent.matches('li, td, th') || parent.contains(outside) ? node : blockAround(parent, outside);
+}
+
+/**
+ * Leaves out blocks that the selection only touches: a triple click also selects the beginning of the next one, and a
+ * drag may start at the end of the previous one. Otherwise, a single word would be pasted as a list or table.
+ */
+function withoutTouchedBlocks(range: Range): Range {
+  const isContent = (node: Node) => {
+    if (!(node instanceof Text)) return node instanceof HTMLImageElement || node instanceof HTMLInputElement;
+    const start = node === range.startContainer ? range.startOffset : 0;
+    const text = node.data.slice(start, node === range.endContainer ? range.endOffset : undefined);
+    return (node.parentElement!.closest('pre') ? text : text.trim()) !== '';
+  };
+  const contents = document.createTreeWalker(range.commonAncestorContainer, NodeFilter.SHOW_ALL, (node) => {
+    if (!range.intersectsNode(node)) return NodeFilter.FILTER_REJECT;
+    return isContent(node) ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
+  });
+  const first = contents.firstChild();
+  contents.currentNode = contents.root;
+  const last = contents.lastChild();
+  const result = range.cloneRange();
+  if (first && first !== range.startContainer) result.setStartBefore(blockAround(first, range.startContainer));
+  if (last && last !== range.endContainer) result.setEndAfter(blockAround(last, range.endContainer));
+  return result;
 }
 
 /**
@@ -89,7 +101,7 @@ export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>
       if (!selection || !range || range.collapsed || !event.clipboardData) return;
       if (!root.current?.contains(range.startContainer) && !root.current?.contains(range.endContainer)) return;
       event.clipboardData.setData('text/plain', selection.toString());
-      event.clipboardData.setData('text/html', sanitizeCopiedFragment(selectedContents(withoutNextBlock(range))));
+      event.clipboardData.setData('text/html', sanitizeCopiedFragment(selectedContents(withoutTouchedBlocks(range))));
       event.preventDefault();
     };
     const onKeyDown = (event: KeyboardEvent) => root.current && selectAllOnKey(event, root.current);

@@ -10,6 +10,13 @@ it.each([
     'So heavy that it waits',
   ],
   ['a line wrapped between characters', [['貨物を持ち上'], ['げる']], '貨物を持ち上げる', '貨物を持ち上げる'],
+  [
+    'a line wrapped before a link',
+    [['The crane on '], ['our pages']],
+    'The crane on [our pages](https://example.com)',
+    'The crane on our pages',
+  ],
+  ['a superscript that also occurs on a line of its own', [['1', 'st prize']], '1st prize\n\n1\nst prize', '1st prize'],
   ['paragraphs that also occur as one word', [['1'], ['2']], '1. 1\n1. 2\n\n12', '1\n2'],
   [
     'a tab, and marked text',

@@ -23,8 +23,9 @@ function joinPieces(box: readonly HTMLElement[], deckText: string): string {
   return pieces.reduce((text, piece, index) => {
     const last = pieces[index - 1];
     if (!last) return piece.textContent;
-    const known = ['\n', '', ' ', '\t'].find((gap) => isInDeck(last.textContent, gap, piece.textContent));
-    return text + (known ?? (lineOf(last) === lineOf(piece) ? '' : '\n')) + piece.textContent;
+    const lineBreak = lineOf(last) === lineOf(piece) ? '' : '\n';
+    const known = [lineBreak, '', ' ', '\t'].find((gap) => isInDeck(last.textContent, gap, piece.textContent));
+    return text + (known ?? lineBreak) + piece.textContent;
   }, '');
 }
 
@@ -67,9 +68,10 @@ function copy(event: ClipboardEvent, deckText: string): void {
     (piece) => `${slideOf(piece)}/${piece.dataset.elementIndex}`,
   ).map((element) => rowsOf(element, deckText));
 
-  const text = elements.flatMap((rows) => rows.map((cells) => cells.join('\t'))).join('\n');
   // A selection within one piece contains only its text.
-  event.clipboardData.setData('text/plain', text || selected.textContent);
+  const text = elements.flatMap((rows) => rows.map((cells) => cells.join('\t'))).join('\n') || String(selection);
+  if (!text) return;
+  event.clipboardData.setData('text/plain', text);
   // Word processors need HTML to create a table. Without one, plain text takes on the style of the text around it.
   if (elements.some(isTable)) event.clipboardData.setData('text/html', elements.map(toHtml).join(''));
   event.preventDefault();
@@ -77,7 +79,10 @@ function copy(event: ClipboardEvent, deckText: string): void {
 
 /** Reduces a deck's Markdown to its text. Each paragraph is a single line in both. */
 const textIn = (markdown: string): string =>
-  markdown.replaceAll('<br>', '\n').replace(/^ *(?:[-#]+|\d+\.) |\\(.)|\*/gm, '$1');
+  markdown
+    .replaceAll('<br>', '\n')
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/^ *(?:[-#]+|\d+\.) |\\(.)|\*/gm, '$1');
 
 /** Until the deck's Markdown has been read, or if that fails, each line on a slide is copied as a paragraph. */
 export function handleCopying(stage: HTMLElement, readMarkdown: () => Promise<string>, signal: AbortSignal): void {

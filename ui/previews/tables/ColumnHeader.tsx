@@ -45,7 +45,13 @@ export function ColumnHeader({ header, isNumeric }: ColumnHeaderProps) {
         The text of a button can't be selected and copied with the rows, so the title is in the button's label. Selecting
         text in a label doesn't click the button.
       */}
-      <label className="inline-block size-full px-3 py-1.5 align-top transition-colors select-text hover:bg-hover">
+      <label
+        // After a click with an unsteady hand or with Shift, some text may be selected too.
+        onClick={({ shiftKey }) => {
+          if (shiftKey || String(getSelection()).length < 2) getSelection()?.empty();
+        }}
+        className="inline-block size-full px-3 py-1.5 align-top transition-colors select-text hover:bg-hover"
+      >
         {/* Without this element, word processors wouldn't paste the title. */}
         <span className={cn('inline-flex items-start gap-1.5', isNumeric && 'flex-row-reverse')}>
           {column.columnDef.header as string}
