@@ -68,6 +68,11 @@ it.each<[string, DocBlock, string]>([
     list('bullet', { blocks: [list('decimal', { blocks: [paragraph('x')] })] }),
     '* [](#:label)\n  1. x',
   ],
+  [
+    'a number without text above another list',
+    list('decimal', { blocks: [list('decimal', { blocks: [paragraph('x')], markerLabel: 'a)' })] }),
+    '1. 1. [a)](#:label) x',
+  ],
   ['an empty item', list('bullet', { blocks: [] }, { blocks: [paragraph('x')] }), '*\n* x'],
   [
     'cells that are joined, covered or contain a list',

@@ -23,8 +23,8 @@ const MAX_NUMERAL = 399;
 /** Returns undefined if Markdown shows the same label by itself. */
 export function itemLabel({ marker, start = 1, items }: DocList, index: number): string | undefined {
   const { blocks, markerLabel } = items[index]!;
-  // The item has no text of its own, and only indents the list in it.
-  if (blocks[0]?.kind === 'list') return '';
+  // The item isn't in the document, and only indents the list in it.
+  if (marker === 'bullet' && blocks[0]?.kind === 'list') return '';
   if (markerLabel) return markerLabel;
   const value = start + index;
   const numeral = NUMERALS[marker];

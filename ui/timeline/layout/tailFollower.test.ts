@@ -218,6 +218,22 @@ it('follows again if the end moves away while the browser scrolls there', () => 
   grow(50);
   vi.advanceTimersByTime(400);
   expect(scroller.scrollTop).toBe(1400);
+
+  // The wheel scrolls a box in the conversation.
+  for (const deltaY of [240, 240]) wheel(deltaY);
+  vi.advanceTimersByTime(400);
+  expect(scroller.scrollTop).toBe(1400);
+});
+
+it('jumps to the end although the wheel has just been turned over the arrow', () => {
+  Object.assign(scroller, { scrollTo: ({ top }: ScrollToOptions) => scrollTo(top!) });
+  for (const deltaY of [-240, 120]) {
+    follower.turnWheel({ deltaY, ctrlKey: false, shiftKey: false });
+    vi.advanceTimersByTime(50);
+    follower.scrollToBottom();
+    vi.advanceTimersByTime(400);
+    expect(distance()).toBe(0);
+  }
 });
 
 it('stays where the user has moved the focus or followed a link, until the user returns to the end', () => {

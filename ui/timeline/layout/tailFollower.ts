@@ -65,9 +65,12 @@ export class TailFollower {
   #upwardWheel = 0;
   #clickedAt = -Infinity;
   #wheeledDownAt = -Infinity;
+  /** Whether the last turn of the wheel was long enough to get to the end. */
+  #isNearEnd = false;
   #glide: number | undefined;
-  /** The part of `turnWheel`'s distance that hasn't been scrolled yet. */
+  /** The part of `turnWheel`'s distance that hasn't been scrolled yet, and the frame that continues with it. */
   #wheelRest = 0;
+  #wheelFrame: number | undefined;
   #jumpTimer: ReturnType<typeof setTimeout> | undefined;
   #cardOpens: ReturnType<typeof setTimeout> | undefined;
   readonly #place: ReadingPlace;
@@ -171,9 +174,8 @@ export class TailFollower {
     const distance = wheelDistance(event);
     // Tells everything that listens for the user's gestures, such as this class.
     this.scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: distance }));
-    const isScrolling = this.#wheelRest !== 0;
     this.#wheelRest += distance;
-    if (isScrolling) return;
+    if (this.#wheelFrame !== undefined) return;
     let last = performance.now();
     const step = () => {
       const now = performance.now();
@@ -182,20 +184,27 @@ export class TailFollower {
       last = now;
       this.scroller.scrollTop += by;
       this.#wheelRest -= by;
-      if (this.#wheelRest !== 0) requestAnimationFrame(step);
+      this.#wheelFrame = this.#wheelRest === 0 ? undefined : requestAnimationFrame(step);
     };
-    requestAnimationFrame(step);
+    this.#wheelFrame = requestAnimationFrame(step);
   }
 
   dispose(): void {
     this.#endGlide();
-    this.#wheelRest = 0;
+    this.#endWheelTurn();
     clearTimeout(this.#jumpTimer);
     clearTimeout(this.#cardOpens);
     for (const stop of this.#stops) stop();
   }
 
+  #endWheelTurn(): void {
+    if (this.#wheelFrame !== undefined) cancelAnimationFrame(this.#wheelFrame);
+    this.#wheelFrame = undefined;
+    this.#wheelRest = 0;
+  }
+
   #announceJump(): void {
+    this.#endWheelTurn();
     this.scroller.dispatchEvent(new Event(TRANSCRIPT_JUMP_EVENT));
   }
 
@@ -247,16 +256,15 @@ export class TailFollower {
       this.#intent = 'none';
       this.#stopFollowing();
     } else if (intent.direction === 'down') {
-      // The first turn after one upwards doesn't count, because the browser may not have scrolled up yet.
-      const isNear = this.#intent === 'down' && intent.type === 'wheel' && intent.distance >= this.#distance;
+      if (intent.type === 'wheel') {
+        // The first turn after one upwards doesn't count, because the browser may not have scrolled up yet.
+        this.#isNearEnd = this.#intent === 'down' && intent.distance >= this.#distance;
+        this.#wheeledDownAt = performance.now();
+      }
       this.#upwardWheel = 0;
       this.#intent = intent.type === 'key' ? 'none' : 'down';
-      if (intent.type === 'wheel') this.#wheeledDownAt = performance.now();
-      // While the agent writes, the end moves away faster than the browser scrolls, so the view might never arrive.
-      if (isNear) {
-        this.#rejoinEnd();
-        this.#follow();
-      } else if (intent.type === 'key' && intent.key === 'End') this.scrollToBottom();
+      // While the agent writes, the end moves away faster than the browser scrolls.
+      if (intent.type === 'key' && intent.key === 'End') this.scrollToBottom();
       else if (intent.type === 'key') this.#checkScroll();
     } else {
       this.#intent = 'up';
@@ -297,15 +305,18 @@ export class TailFollower {
     this.#place.checkScroll();
     if (this.#hasLeftEnd) this.#stopFollowing();
     this.#top = this.scroller.scrollTop;
-    if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') this.#rejoinEnd();
+    const isAtEnd = this.#distance <= BOTTOM_EPSILON_PX;
+    // The view has moved, so the wheel hasn't scrolled a box in the conversation instead.
+    const isArriving = this.#isNearEnd && this.#isWheeling;
+    if ((isAtEnd || isArriving) && this.#intent !== 'up' && this.#intent !== 'jump') {
+      this.#following = true;
+      this.#followed = this.#sizes;
+      this.#intent = 'none';
+      this.#upwardWheel = 0;
+      this.#isNearEnd = false;
+      if (!isAtEnd) this.#follow();
+    }
     this.#reportDistance();
-  }
-
-  #rejoinEnd(): void {
-    this.#following = true;
-    this.#followed = this.#sizes;
-    this.#intent = 'none';
-    this.#upwardWheel = 0;
   }
 
   /** A view that follows the end or glides to the target of a jump finds its own place. */
