@@ -15,8 +15,13 @@ import type { LaunchOptions } from './application';
 import { type SharedApplication, useSharedApplication } from './sharedApplication';
 import { useLaunch } from './useLaunch';
 
-export const promptField = (page: Page) => page.getByRole('textbox', { name: /prompt input/i });
-export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+/**
+ * Everything that is not behind an open dialog. `page.getByRole` ignores `aria-modal`, so it would also find what the
+ * user can only reach after the dialog has closed.
+ */
+const reachable = (page: Page) => page.locator('//body/*[not(following-sibling::*[@aria-modal])]');
+export const promptField = (page: Page) => reachable(page).getByRole('textbox', { name: /prompt input/i });
+export const button = (page: Page, name: string | RegExp) => reachable(page).getByRole('button', { name, exact: true });
 
 /** Completes a double click. The first click has removed its element, so the second one lands on `successor`. */
 export async function secondClick(successor: Locator): Promise<void> {

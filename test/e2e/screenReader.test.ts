@@ -87,21 +87,31 @@ it('announces the result of a button that disappears', async () => {
   await expect.poll(heard).toEqual(['Closed']);
 });
 
-// Orca wouldn't recognise many buttons that have been hidden for a while, and say nothing when they have the focus.
-it('hides nothing behind a menu or a dialog from screen readers', async () => {
+it('keeps a screen reader in the topmost dialog, but hides nothing behind a menu', async () => {
   const { page } = await startShared();
-  const inPage = button(page, 'Open settings');
-  const dialogs = page.getByRole('dialog').and(page.locator('[aria-modal=true]'));
-  await activate(inPage);
-  await activate(button(page, 'Prompting while streaming'));
+  const cdp = await page.context().newCDPSession(page);
+  const names = ['Open settings', 'Account', 'Cancel'];
+  /** Returns which of these buttons exist for the browser's accessibility tree. */
+  const reachable = async () => {
+    const { nodes } = await cdp.send('Accessibility.getFullAXTree');
+    const buttons = nodes.filter(({ ignored, role }) => !ignored && role?.value === 'button');
+    return names.filter((name) => buttons.some((node) => node.name?.value === name));
+  };
+  await activate(button(page, 'Ask first'));
   await page.getByRole('menu').waitFor();
-  expect([await inPage.count(), await dialogs.count()]).toEqual([1, 1]);
+  expect(await reachable()).toEqual(['Open settings']);
   await page.keyboard.press('Escape');
 
+  await activate(button(page, 'Open settings'));
+  await expect.poll(reachable).toEqual(['Account']);
   await activate(button(page, 'Account'));
   await activate(button(page, 'Log out'));
-  await page.getByRole('dialog', { name: 'Log out of Vexel?' }).waitFor();
-  expect([await inPage.count(), await dialogs.count()]).toEqual([1, 2]);
+  await expect.poll(reachable).toEqual(['Cancel']);
+  await page.keyboard.press('Escape');
+  await button(page, 'Account').waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(reachable).toEqual(['Open settings']);
+  await expect.poll(() => hasFocus(button(page, 'Open settings'))).toBe(true);
 });
 
 it('does not lose the focus if the search is opened above a menu', async () => {

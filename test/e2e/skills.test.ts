@@ -77,7 +77,7 @@ it('imports skills and servers after the user has resolved a conflict, and recog
   ]);
   // The button on the next screen has the focus.
   await page.keyboard.press('Enter');
-  await page.getByRole('checkbox', { name: 'Debug' }).waitFor();
+  await button(page, 'Import…').waitFor();
 
   await button(page, 'Skills').click();
   await page.getByRole('cell', { name: 'Reads a change as a colleague would' }).waitFor();
