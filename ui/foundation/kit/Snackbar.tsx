@@ -12,6 +12,9 @@ export function Snackbar(props: ToasterProps) {
   // Rendered outside the page's root like dialogs, so that a notice appears above the dialog that caused it.
   return createPortal(
     <Toaster
+      // Orca can focus this area although a dialog is open. The dialog would take the focus back, and Enter would press its
+      // button. The notices themselves keep their keyboard support.
+      ref={(area) => area?.removeAttribute('tabindex')}
       theme={theme}
       position="bottom-left"
       offset={OFFSET}
