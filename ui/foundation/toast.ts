@@ -18,7 +18,7 @@ export function showToast(level: NoticeLevel, message: string): void {
   show(text, {
     // A notice that repeats while it is still visible isn't stacked.
     id: text,
-    // Longer messages are shown for long enough to be read, except for endless ones, such as git's lists of files.
+    // Long messages are shown for long enough to be read, but a list of files from git doesn't stay for minutes.
     duration: Math.min(Math.max(5000, text.length * 60), 30_000),
     closeButton: true,
     dismissible: true,

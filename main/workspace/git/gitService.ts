@@ -56,7 +56,7 @@ const DIFF = [
 ];
 
 /**
- * Git then says only that a large file differs, and the page doesn't show more of it anyway. A single generated file can
+ * Makes git say only that a large file differs. The page doesn't show more of it anyway, and a single generated file can
  * be longer than all other changes.
  */
 const WITHOUT_LARGE_FILES = ['-c', `core.bigFileThreshold=${MAX_TEXT_SIZE}`];
@@ -318,14 +318,14 @@ async function commitsWithoutBranch(cwd: string): Promise<string[]> {
   const branches = new Set(list?.split('\n'));
   // If no branch was checked out, the log names the commit instead.
   const checkouts = log.matchAll(/^(?!0+ )(\w+) (?!\1 ).*\tcheckout: moving from (\S+) /gm);
-  const left = Array.from(checkouts, ([, id = '', from = '']) => (branches.has(from) ? '' : id));
-  // `git switch --orphan` isn't in the log, but the next commit has no parent.
-  const beforeOrphans = Array.from(log.matchAll(/^\w+ (\w+) .*\n(?=0+ )/gm), ([, id = '']) => id);
+  const left = [
+    ...Array.from(checkouts, ([, id = '', from = '']) => (branches.has(from) ? '' : id)),
+    // `git switch --orphan` isn't in the log, but the next commit has no parent.
+    ...Array.from(log.matchAll(/^\w+ (\w+) .*\n(?=0+ )/gm), ([, id = '']) => id),
+  ];
   const unapplied = (await read('rebase-merge/orig-head')).trim();
   const [, start = ''] = /^0+ (\w+)/.exec(log) ?? [];
-  return ['HEAD', unapplied, ...left, ...beforeOrphans, '--not', '--branches', '--tags', '--remotes', start].filter(
-    Boolean,
-  );
+  return ['HEAD', unapplied, ...left, '--not', '--branches', '--tags', '--remotes', start].filter(Boolean);
 }
 
 /** Returns the id of a tree without files, which depends on the repository's hash algorithm. */

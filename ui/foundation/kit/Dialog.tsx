@@ -75,7 +75,7 @@ export function DialogContent({
         data-slot="dialog-content"
         data-testid={testId}
         aria-modal
-        // A menu or another dialog above this one doesn't hide it from screen readers. See index.html.
+        // For menus and dialogs above this one. See index.html.
         data-radix-aria-hidden-exclude
         className={cn(
           // Centred with margins, because a translated panel may be positioned at half pixels, which blurs its text.

@@ -39,7 +39,7 @@ export function announceWhenSeen({ target, currentTarget }: AnimationEvent<HTMLE
   if (target === currentTarget && !currentTarget.closest('aside')) announce(currentTarget.innerText.split('\n', 1)[0]!);
 }
 
-/** Rendered outside the page's root, which has to be empty until there is a screen to show (see index.html). */
+/** Rendered outside the page's root, because an open dialog makes the root inert. */
 export const StatusRegion = () =>
   createPortal(
     <div role="status" aria-live="polite" aria-atomic={false} {...USER_CONTENT} className="fixed top-0">
