@@ -20,6 +20,10 @@ export async function ask(cwd: string, ...args: string[]): Promise<string | null
 export const askLine = async (cwd: string, ...args: string[]): Promise<string | null> =>
   (await ask(cwd, ...args))?.trim() || null;
 
+/** Lists local or remote branches. The newest comes first, which decides between several ones with the same upstream. */
+export const listRefs = (cwd: string, refs: string, format: string): Promise<string | null> =>
+  ask(cwd, 'for-each-ref', refs, '--sort=-committerdate', `--format=${format}`);
+
 /** Returns false for a bare repository, which has no working tree. */
 export const isInWorkingTree = async (cwd: string): Promise<boolean> =>
   (await askLine(cwd, 'rev-parse', '--is-inside-work-tree')) === 'true';

@@ -19,7 +19,7 @@ import {
   type UntrackedLineCounts,
 } from '@/shared/types/git';
 import { BEFORE_FIRST_COMMIT, isGitRef, ORIGIN_REF_PREFIX } from '@/shared/utils/gitRefs';
-import { ask, askLine, findGitDir, isInWorkingTree, QUERY, QUERY_OPTIONS } from './askGit';
+import { ask, askLine, findGitDir, isInWorkingTree, listRefs, QUERY, QUERY_OPTIONS } from './askGit';
 import { FileTexts } from './fileTexts';
 import {
   BRANCH_FORMAT,
@@ -218,14 +218,12 @@ export class GitService {
   }
 
   async branches(cwd: string): Promise<BranchesInfo> {
-    const list = (refs: string, format: string) =>
-      ask(cwd, 'for-each-ref', refs, '--sort=-committerdate', `--format=${format}`);
     const isRepo = await this.isRepo(cwd);
     const [current, local, remote] = isRepo
       ? await Promise.all([
           this.currentBranch(cwd),
-          list('refs/heads', BRANCH_FORMAT),
-          list('refs/remotes', REMOTE_BRANCH_FORMAT),
+          listRefs(cwd, 'refs/heads', BRANCH_FORMAT),
+          listRefs(cwd, 'refs/remotes', REMOTE_BRANCH_FORMAT),
         ])
       : [''];
     return {

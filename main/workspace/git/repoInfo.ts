@@ -6,7 +6,7 @@ import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { RepoInfo } from '@/shared/types/git';
 import { localBranchesByUpstream } from '@/shared/utils/gitRefs';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
-import { ask, askLine, QUERY, QUERY_OPTIONS } from './askGit';
+import { ask, askLine, listRefs, QUERY, QUERY_OPTIONS } from './askGit';
 import { BRANCH_FORMAT, parseBranchUpstreams } from './gitOutput';
 import { gitFailure, runGit, runGitStrict } from './runGit';
 
@@ -43,7 +43,7 @@ async function findWorktreeProblem(cwd: string, branch: string): Promise<string 
   const upstream = await askLine(cwd, 'rev-parse', '--abbrev-ref', '@{upstream}');
   if (!upstream || !(await isMissingIn(`refs/remotes/${upstream}`))) return undefined;
   // Worktrees start from that remote branch, unless it belongs to another local one.
-  const list = await ask(cwd, 'for-each-ref', 'refs/heads', '--sort=-committerdate', `--format=${BRANCH_FORMAT}`);
+  const list = await listRefs(cwd, 'refs/heads', BRANCH_FORMAT);
   const startsThere = localBranchesByUpstream(parseBranchUpstreams(list ?? '')).get(upstream) === branch;
   return startsThere ? "This folder hasn't been pushed yet." : undefined;
 }
