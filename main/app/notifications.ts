@@ -46,7 +46,7 @@ async function openConversation(deps: NotificationDeps, sessionId: string): Prom
   // Don't switch to a session that has been deleted in the meantime: `switch` would create an empty one.
   if (!sessionStore.findMetaSync(sessionId)) return;
   try {
-    const session = await getSessionSwitch().switch(sessionId);
+    const session = await getSessionSwitch().switchUnlessLeft(sessionId);
     if (session) emit({ type: 'navigateToSession', sessionId: session.id, scope: session.scope });
   } catch (error) {
     log.warn({ sessionId, error: loggedMessage(error) }, 'openSession before navigate failed');

@@ -113,6 +113,13 @@ it('does not let an earlier click replace a new chat, and keeps the draft of tha
   expect(sessionManager.getDraft(ids[1]!)).toBe('kept');
 });
 
+it('says whether the user has opened something else while a clicked notification opened its session', async () => {
+  const clicked = sessionSwitch.switchUnlessLeft(ids[0]!);
+  await sessionSwitch.switch(ids[1]!);
+  expect(await clicked).toBeNull();
+  expect(await sessionSwitch.switchUnlessLeft(ids[0]!)).toMatchObject({ id: ids[0] });
+});
+
 it('opens a session that took long to create, unless the user has opened something else', async () => {
   const [first, second, third] = ids as [string, string, string];
   const { activeScope } = sessionManager;

@@ -122,6 +122,14 @@ export class SessionSwitchService {
     });
   }
 
+  /** Does the same, but also returns null if the user has opened something else before the session was open. */
+  async switchUnlessLeft(id: string): Promise<Session | null> {
+    const opening = this.switch(id);
+    const request = this.requestCount;
+    const session = await opening;
+    return request === this.requestCount ? session : null;
+  }
+
   /**
    * Call this when the user requests a new session, because creating one may take minutes. The returned function opens
    * it, unless the user has opened something else in the meantime.

@@ -1,6 +1,7 @@
 // Events outside a session's turns: loaded conversations, tabs and lists, sign-in, attachments.
 import type { MainEventOf } from '@/bridge/events';
 import type { FileAttachment } from '@/shared/types/attachment';
+import { useSessionUiStore } from '../stores/sessionUiStore';
 import { keepEqual } from '../stores/storeUpdates';
 import { buildLoadedCollections, pruneInactiveSessionTranscripts } from './loadedTranscript';
 import { isBeingOpened } from './openRequests';
@@ -65,8 +66,21 @@ function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): strin
   if (current !== undefined && isBeingOpened(current)) return current;
   if (offered === null) return undefined;
   const isOpen = (id: string) => event.tabs.some((tab) => tab.id === id);
-  const isFree = current === undefined ? !isComposingNew : openIds.includes(current) && !isOpen(current);
+  const isFree =
+    current === undefined
+      ? !isComposingNew && !isOfOtherProject(event, offered)
+      : openIds.includes(current) && !isOpen(current);
   return isFree && isOpen(offered) ? offered : current;
+}
+
+/**
+ * If the chosen project has no sessions, its composer is shown. Another project's session must not replace it while the
+ * user is typing. Chats are listed whatever their project is.
+ */
+function isOfOtherProject({ scope, tabs }: MainEventOf<'tabState'>, sessionId: string): boolean {
+  const { activeProject } = useSessionUiStore.getState();
+  if (scope === 'chat' || activeProject.view === 'all') return false;
+  return tabs.find(({ id }) => id === sessionId)?.projectId !== activeProject.projectId;
 }
 
 /** A conversation whose turn is still running is newer than its stored version. */

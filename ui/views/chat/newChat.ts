@@ -11,7 +11,8 @@ const store = useChatStore;
 /** Returns the chat for the prompt: the one on screen if it is still empty, otherwise a new one. */
 async function openTarget({ promptId, firstPrompt }: NewSessionInput): Promise<string> {
   const open = activeSession(store.getState());
-  if (open && open.timeline.length === 0) {
+  // The user may have opened another chat since, whose messages are still loading.
+  if (open?.timelineHydrated && open.timeline.length === 0) {
     await ipc.switchTab(open.sessionId);
     return open.sessionId;
   }

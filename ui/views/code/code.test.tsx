@@ -198,6 +198,16 @@ it('shows the first five sessions of a project and the active one, and the other
   expect(sections()[1]).toEqual(['shop', 's0', 's1', 's2', 's3', 's4']);
 });
 
+it('keeps the field in which the user renames a session if a newer session takes its place in the list', async () => {
+  sessions = several(5);
+  await show();
+  await click('Rename s4');
+  const newer = session('newer', 'shop', { createdAt: new Date(3e12).toISOString() });
+  emit({ type: 'sessionMetasChanged', sessions: [newer, ...sessions] });
+  fireEvent.keyDown(screen.getByRole('textbox', { name: 'Rename session' }), { key: 'Escape' });
+  expect([screen.queryByTitle('s4'), screen.getByText('See 1 more')]).toEqual([null, expect.anything()]);
+});
+
 it('renders only the visible rows of a long archive', async () => {
   sessions = several(1000, 'shop', { archived: true });
   await show();
@@ -223,6 +233,17 @@ it('opens the session that was last open instead of the first in the list, and l
   emit(tabState([], null));
   expect(active()).toBe('first');
   expect(callsOf('openSession')).toHaveLength(2);
+});
+
+it('keeps the composer of a project without sessions, whatever happens in other projects', async () => {
+  sessions = [session('working')];
+  answers.requestTabState = () => route(tabState(sessions, 'working'));
+  await show();
+  expect(active()).toBe('working');
+  act(() => useSessionUiStore.getState().setActiveProject({ view: 'project', projectId: 'home' }));
+  expect(composer()).toBeTruthy();
+  emit(tabState(sessions, 'working'));
+  expect(composer()).toBeTruthy();
 });
 
 it('changes the project filter when the user opens or starts a session, except in the archive', async () => {
