@@ -6,6 +6,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { markAppQuitting } from '@/main/core/quitting';
 import { OPTION_TIMEOUT_MS } from '@/main/sessionProvider/handler/sessionOptions';
 import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
+import { EXT_AGENT_ACTIVITY_NOTIFICATION } from '@/shared/acp/vendor';
 import { getSystemPrompt } from '@/shared/prompts/scopePrompts';
 import { AUTO_MODEL_REF, CHAT_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import type { SendContext } from '@/shared/types/message';
@@ -75,6 +76,17 @@ describe('a changed configuration', () => {
     expect(harnessesPrompted()).toBe(1);
     await send([{ run: 'echo key=$KEY' }]);
     expect(await main.next('toolCallResult')).toMatchObject({ content: 'key=new\n' });
+  });
+
+  it('waits for a compaction that the agent has begun by itself', async () => {
+    await start();
+    const params = { sessionId: '$SESSION', kind: 'compaction_start', reason: 'threshold' };
+    await send([{ line: JSON.stringify({ jsonrpc: '2.0', method: EXT_AGENT_ACTIVITY_NOTIFICATION, params }) }]);
+    configure(withKey('new'));
+    await main.next('harnessRestartDeferred');
+    main.root.acpHandler.endCompaction(id);
+    await main.next('harnessRestarted');
+    expect(eventsOf('agentActivity').at(-1)).toMatchObject({ event: { kind: 'compaction_end' } });
   });
 
   it.each([

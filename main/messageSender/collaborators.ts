@@ -26,6 +26,7 @@ export interface MessageSenderDeps {
   sessionCallbackDispatcher: {
     setRunBoundary(boundary: RunBoundary): void;
     onSteersDropped(listener: (sessionId: string, texts: string[]) => void): void;
+    onRequestsCancelled(listener: (sessionId: string) => void): void;
   };
   readBlob: BlobReader;
   hasBacking: BackingCheck;

@@ -55,6 +55,9 @@ export class MessageSender {
     acpHandler.onSteerSubmitted((steer) => steerEchoes.submitted(steer));
     acpHandler.onSteerInjected((steer) => this.handleSteerInjected(steer));
     sessionCallbackDispatcher.onSteersDropped((id, texts) => steerEchoes.dropped(id, texts));
+    sessionCallbackDispatcher.onRequestsCancelled((id) => {
+      if (!acpHandler.isWaitingForUser(id)) void deps.sessionStatusPolicy.promptWithdrawn(id);
+    });
     const agentRuns = new AgentRunStreamer({ ...deps, steerEchoes, pendingSends });
     sessionCallbackDispatcher.setRunBoundary(agentRuns);
     acpHandler.setSessionStreamFactory((id, acpSessionId) => agentRuns.buildSessionCallbacks(id, acpSessionId));
@@ -250,14 +253,12 @@ export class MessageSender {
     const { sessionId, steerPrompt: text, attachments, seq } = steer;
     const { pageMessenger } = this.deps;
     const turn = this.pendingSends.turnOf(sessionId);
-    if (!turn) {
-      if (!this.agentRuns.trackSteer(sessionId, text, seq))
-        pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
-    } else if (turn.seq > seq) {
-      log.info({ sessionId }, 'a steer of an earlier turn was dropped');
-    } else if (turn.areSteersReturned) {
+    const isOfEarlierTurn = turn ? turn.seq > seq : !this.agentRuns.trackSteer(sessionId, text, seq);
+    if (isOfEarlierTurn) {
+      pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
+    } else if (turn?.areSteersReturned) {
       pageMessenger.streamCancelling(sessionId, [{ text, attachments }]);
-    } else {
+    } else if (turn) {
       turn.steerPrompts.push({ text, attachments });
       // Store the steer now: until the agent picks it up, it is only in the agent's memory.
       void persistRunningTurn(this.deps.sessionStore, turn);

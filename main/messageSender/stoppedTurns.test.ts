@@ -83,6 +83,23 @@ describe('a stop', () => {
     expect(received('session/prompt')).toHaveLength(1);
   });
 
+  it('also ends the requests that the agent has sent before it noticed the stop', async () => {
+    const gate = gateIn(home());
+    const options = [{ optionId: 'once', name: 'Allow once', kind: 'allow_once' }];
+    const asks: Step[] = [
+      { request: 'session/request_permission', params: { toolCall: { toolCallId: 't' }, options } },
+      { ask: 'Go on?', properties: { confirm: { type: 'boolean' } } },
+    ];
+    const sent = send(heldTurn(gate, { together: [...asks, { stop: 'end_turn' }] }));
+    await when('streamToken');
+    vi.spyOn(fixture.handler, 'cancelTurn').mockImplementation(async () => gate.open());
+    await fixture.sender.abortSession(fixture.session.id);
+    await sent;
+    expect([eventsOf('requestApproval'), eventsOf('elicitationRequest')]).toMatchObject([[{}], [{}]]);
+    expect(fixture.sender.getPendingApprovalMessages()).toEqual([]);
+    expect(fixture.sender.getPendingElicitationMessages(fixture.session.id)).toEqual([]);
+  });
+
   it('does not return a steer again that the agent has already dropped', async () => {
     const sent = send('/script slow 30');
     await when('streamToken');
@@ -112,6 +129,23 @@ describe('a stop', () => {
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   });
 
+  it('returns a steer that the agent confirms only during the next turn', async () => {
+    const [late, held] = [gateIn(home()), gateIn(home())];
+    script({ methods: { '_vexel/steering': { gate: late.file, result: { status: 'injected' } } } });
+    const stopped = send(heldTurn(held));
+    await when('streamToken');
+    const steered = fixture.handler.steer(fixture.session.id, 'Left');
+    await fixture.sender.abortSession(fixture.session.id);
+    await stopped;
+    const next = send(heldTurn(held));
+    await expect.poll(() => received('session/prompt')).toHaveLength(2);
+    late.open();
+    await steered;
+    expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
+    held.open();
+    await next;
+  });
+
   it('keeps the reply so far, and returns the steers that the agent has not picked up', async () => {
     const sent = send('/script slow 30');
     await when('streamToken', 2);
@@ -138,6 +172,17 @@ describe('a stop', () => {
     expect(storedTexts()).toEqual(['user: /script slow 30', `assistant: ${spoken()}`]);
     expect(stored()).toMatchObject({ status: 'review', needsInput: false });
   });
+});
+
+it('returns the waiting steers if the turn fails', async () => {
+  const gate = gateIn(home());
+  const sent = send(heldTurn(gate, { fail: 'Overloaded' }));
+  await when('streamToken');
+  await fixture.handler.steer(fixture.session.id, 'Left');
+  gate.open();
+  await sent;
+  expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
+  expect(received('session/cancel')).toHaveLength(1);
 });
 
 it('does not show background work of the agent as a new tool call after the stop', async () => {

@@ -101,18 +101,21 @@ async function finishTurn(
   pending.endTurn();
   // Nothing more can arrive from an unprompted turn that was stopped before this one.
   agentRuns.forgetStopped(id);
+  // The agent may have asked for something before it noticed the stop.
+  if (signal.aborted) acpHandler.cancelRequests(context.acpSessionId);
   // Return the steers that are left. An agent that is gone, or is restarted after a sign-in, neither uses nor returns
   // them, and a stop doesn't return them if the turn ends first.
   const isHarnessGone =
     acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId || snap.turnError?.kind === 'remote_dead';
-  if ((isHarnessGone || context.authRequired || signal.aborted) && context.steerPrompts.length > 0) {
+  const hasFailed = context.authRequired || snap.turnError !== undefined;
+  if ((isHarnessGone || hasFailed || signal.aborted) && context.steerPrompts.length > 0) {
     pageMessenger.post({
       type: 'steerQueueDropped',
       sessionId: id,
       steering: context.steerPrompts.splice(0).map(({ text }) => text),
     });
-    // An agent that still considers the sign-in valid isn't restarted, and would use them with the next prompt too.
-    if (context.authRequired && !isHarnessGone) await acpHandler.cancelTurn(context.acpSessionId).catch(() => {});
+    // An agent that isn't restarted would use them with the next prompt too.
+    if (hasFailed && !isHarnessGone) await acpHandler.cancelTurn(context.acpSessionId).catch(() => {});
   }
   // A restart that waited for this turn must happen before the page can send the next prompt.
   await acpHandler.restartGate.maybeFirePendingRestart();

@@ -41,6 +41,7 @@ export interface SessionCallbackDeps {
 
 type Post = (sessionId: string) => void;
 type SteersDropped = (sessionId: string, texts: string[]) => void;
+type RequestsCancelled = (sessionId: string) => void;
 
 /** Subagent events of a conversation that the agent replays before its session is bound. */
 interface PendingReplay {
@@ -53,6 +54,7 @@ interface PendingReplay {
 export class SessionCallbackDispatcher {
   private runBoundary: RunBoundary | undefined;
   private steersDropped: SteersDropped | undefined;
+  private requestsCancelled: RequestsCancelled | undefined;
   /**
    * Keyed by the agent's session id. After a replay has been committed, its entry stays without events until the next
    * replay replaces it.
@@ -76,6 +78,11 @@ export class SessionCallbackDispatcher {
   /** The listener is called with the steers that the agent drops, before the page is notified. */
   onSteersDropped(listener: SteersDropped): void {
     this.steersDropped = listener;
+  }
+
+  /** The listener is called when a permission request or a question has ended without an answer. */
+  onRequestsCancelled(listener: RequestsCancelled): void {
+    this.requestsCancelled = listener;
   }
 
   /** Creates the callbacks that all agent connections share. */
@@ -153,13 +160,15 @@ export class SessionCallbackDispatcher {
 
       onElicitation: (requestId, id, params) => this.askUser(requestId, id, params),
       onElicitationCancelled: (id, requestId, subagentSessionId) =>
-        this.forChildOrSession(id, 'elicitation_cancelled', subagentSessionId, (sessionId) =>
-          pageMessenger.post({ type: 'elicitationCancelled', sessionId, subagentSessionId, requestId }),
-        ),
+        this.forChildOrSession(id, 'elicitation_cancelled', subagentSessionId, (sessionId) => {
+          pageMessenger.post({ type: 'elicitationCancelled', sessionId, subagentSessionId, requestId });
+          this.requestsCancelled?.(sessionId);
+        }),
       onPermissionRequestsCancelled: (id, toolCallIds, subagentSessionId) =>
-        this.forChildOrSession(id, 'approval_cancelled', subagentSessionId, (sessionId) =>
-          pageMessenger.post({ type: 'approvalCancelled', sessionId, toolCallIds, subagentSessionId }),
-        ),
+        this.forChildOrSession(id, 'approval_cancelled', subagentSessionId, (sessionId) => {
+          pageMessenger.post({ type: 'approvalCancelled', sessionId, toolCallIds, subagentSessionId });
+          this.requestsCancelled?.(sessionId);
+        }),
 
       onExtNotification: (_id, method, params) => this.takeNotification(method, params),
       onCliStatus: (status) => pageMessenger.post(status),

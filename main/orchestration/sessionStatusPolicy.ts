@@ -25,6 +25,8 @@ export interface TurnStatus {
   promptAnswered(sessionId: string): Promise<void>;
   /** Like `promptAnswered`, but no turn continues: the request came from a subagent, or its turn has ended. */
   promptAnsweredBetweenTurns(sessionId: string): Promise<void>;
+  /** The request has ended without an answer. Between turns, the session stays marked until the user has seen it. */
+  promptWithdrawn(sessionId: string): Promise<void>;
   turnCompleted(sessionId: string): Promise<void>;
   turnAborted(sessionId: string): Promise<void>;
   turnErrored(sessionId: string): Promise<void>;
@@ -127,6 +129,10 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
     async promptAnsweredBetweenTurns(sessionId) {
       if (!promptWaiting.delete(sessionId)) return;
       await (hasBackgroundWork(sessionId) ? writeWorking(sessionId) : writeIdle(sessionId));
+    },
+    async promptWithdrawn(sessionId) {
+      if (!promptWaiting.delete(sessionId)) return;
+      if (isStreaming(sessionId) || hasBackgroundWork(sessionId)) await writeWorking(sessionId);
     },
     turnCompleted: (sessionId) => turnEnded(sessionId, 'completed'),
     turnAborted: (sessionId) => turnEnded(sessionId, 'aborted'),

@@ -71,13 +71,12 @@ interface AgentTimelineProps {
 
 export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = false }: AgentTimelineProps) {
   const sessionId = useActiveSession((session) => session?.sessionId);
-  const { timeline = NO_ROWS, toolCalls, wakeStartIndex } = useSubagentResumeTimeline(sessionId);
+  const turnStart = useActiveSession((session) =>
+    session && isTurnLive(session) ? (session.turnStartIndex ?? currentTurnStartIndex(session)) : undefined,
+  );
+  const { timeline = NO_ROWS, toolCalls, wakeStartIndex, liveFrom } = useSubagentResumeTimeline(sessionId, turnStart);
   const streamingId = useActiveSession((session) =>
     session?.streamPhase === 'idle' ? undefined : session?.streamingMessageId,
-  );
-  /** Index of the running turn's first row. */
-  const liveFrom = useActiveSession((session) =>
-    session && isTurnLive(session) ? (session.turnStartIndex ?? currentTurnStartIndex(session)) : undefined,
   );
   const isReadOnly = useTimelineSessionReadOnly();
   const ratableId = useActiveSession((session) => (isReadOnly ? undefined : session?.ratableMessageId));

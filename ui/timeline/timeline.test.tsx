@@ -104,6 +104,19 @@ it('keeps the age of a reply up to date', () => {
   screen.getByText('2m ago');
 });
 
+it('keeps a running command open, even if earlier calls to subagents are not shown', () => {
+  const subagent = tool('sub', { name: 'subagent', subagentSessionId: 'child' } as Partial<TranscriptItem>);
+  const results = ['r1', 'r2', 'r3'].map((id) => tool(id, { name: 'get_subagent_result' } as Partial<TranscriptItem>));
+  emit(loaded([user('u1'), subagent, ...results, reply('a1')]));
+  show();
+  act(() => void test.actions.addUserMessage(test.id, 'u2'));
+  emit({ type: 'streamStart' }, { type: 'thinkToken', messageId: 't1', token: 'Hm' });
+  emit({ type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'npm test' } });
+  wait(3000);
+  expect(screen.queryByText(/^Worked/)).toBeNull();
+  screen.getByText('Running command');
+});
+
 it('re-renders one message for a streamed word, and none for a key press in the composer', () => {
   emit(loaded([user('u1'), tool('c1'), reply('a1'), user('u2'), reply('a2')]));
   show();

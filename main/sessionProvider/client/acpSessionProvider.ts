@@ -76,7 +76,8 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
 
   /** While this is true, the agent must not be restarted. */
   hasActiveWork(): boolean {
-    return this.activeTurnCount > 0 || this.freshElicitations.length > 0 || this.authAbortController !== null;
+    const isWaiting = this.freshElicitations.length > 0 || this.authAbortController !== null;
+    return isWaiting || this.activeTurnCount > 0 || this.compactions.isRunning;
   }
 
   ensureInitialized(): Promise<void> {

@@ -36,6 +36,11 @@ export class Compactions {
     return [...this.compactions.keys()];
   }
 
+  /** Whether the agent is compacting any conversation. */
+  get isRunning(): boolean {
+    return [...this.compactions.values()].some(({ isRunning }) => isRunning);
+  }
+
   /** Resolves with the agent's answer, or when the compaction is ended here. */
   async request(sessionId: string, send: () => Promise<CompactResult>): Promise<CompactResult> {
     if (this.compactions.has(sessionId))

@@ -110,6 +110,7 @@ export class AcpHandler {
       terminalManager,
       permissions,
       endings,
+      onCompacted: () => void this.restartGate.maybeFirePendingRestart(),
     });
     this.bindings = bindings;
     this.sessionOptions = sessionOptions;
@@ -463,6 +464,12 @@ export class AcpHandler {
   /** Cancels the running turn; the session stays bound. */
   cancelTurn(acpSessionId: string): Promise<void> {
     return this.endings.cancelTurn(acpSessionId);
+  }
+
+  /** Ends the session's requests to the user without answers. Accepts only the agent's id. */
+  cancelRequests(acpSessionId: string): void {
+    this.endings.cancelPermissionRequests(acpSessionId);
+    this.bindings.sessionProvider(acpSessionId)?.releaseSessionRequests(acpSessionId);
   }
 
   /** Cancels the running turn and removes the binding; the agent keeps the conversation open. Accepts either id. */

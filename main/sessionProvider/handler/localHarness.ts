@@ -7,6 +7,7 @@ import { StartAbandonedError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import { settledWithin } from '@/main/core/withDeadline';
+import { EXT_AGENT_ACTIVITY_NOTIFICATION } from '@/shared/acp/vendor';
 import type { DesktopConfig } from '@/shared/types/config';
 import { AcpSessionProvider } from '../client/acpSessionProvider';
 import type { LocalSessionProvider, SessionCallbacks } from '../types';
@@ -27,6 +28,8 @@ export interface LocalHarnessDeps extends AcpHandlerOptions {
   terminalManager: TerminalManager;
   permissions: PermissionRequests;
   endings: SessionEndings;
+  /** Called when the agent has compacted a conversation, which it may also do between two turns. */
+  onCompacted(): void;
 }
 
 const keyOf = ({ vexel }: DesktopConfig): string =>
@@ -101,6 +104,10 @@ export class LocalHarness {
         const state = registry.getTracked(acpSessionId);
         if (state) applyConfigOptionUpdate(state, configOptions);
         sessionCallbacks.onConfigOptionUpdate(acpSessionId, configOptions, modelThinkingSupported);
+      },
+      onExtNotification: (acpSessionId, method, params) => {
+        sessionCallbacks.onExtNotification(acpSessionId, method, params);
+        if (method === EXT_AGENT_ACTIVITY_NOTIFICATION && params.kind === 'compaction_end') this.deps.onCompacted();
       },
       onReadiness: (ready) => {
         if (!isReplaced()) onReadiness?.(ready);

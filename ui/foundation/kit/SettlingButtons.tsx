@@ -61,8 +61,11 @@ function pauseAfterMoves(element: HTMLDivElement): () => void {
       place = measure();
       delete element.dataset.settling;
     };
-    // The time starts when the change is drawn, which may be later on a busy machine.
-    requestAnimationFrame(() => setTimeout(end, SETTLE_MS));
+    // The time must start when the change is on the screen, which may be much later on a busy machine. A timer doesn't
+    // wait for that, but an animation of the opacity does. This one is invisible.
+    requestAnimationFrame(() => {
+      element.animate({ opacity: [0.99, 1] }, SETTLE_MS).onfinish = end;
+    });
   };
   checks.add(check);
   const stop = movesButtons(element);

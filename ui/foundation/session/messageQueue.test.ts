@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { SendOutcome } from '@/shared/types/message';
-import type { QueuedMessage } from '@/shared/types/session';
+import type { PermissionMode, QueuedMessage } from '@/shared/types/session';
+import { changePermissionMode } from '@/ui/timeline/composer/nextTurn';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { loaded, stubBridge, testSession } from './testing/testSession';
 
@@ -94,6 +95,31 @@ it('restores the model and mode that the user chose in the meantime, once no que
   await finish();
   await answer('delivered');
   expect(settings()).toEqual(['quick', 'default']);
+});
+
+it('keeps a mode that the user has chosen, even if it is the one of the queued prompt', async () => {
+  const { id, emit, finish, answer } = busySession('A');
+  const choose = (mode: PermissionMode) =>
+    changePermissionMode({ sessionId: id, scope: 'chat', defaults: { model: '', permissionMode: 'default' } }, mode);
+  choose('yolo');
+  await finish();
+  emit({ type: 'streamStart' });
+  choose('default');
+  choose('plan');
+  await finish();
+  await answer('delivered');
+  expect(useSessionConfigStore.getState().permissionModeBySession[id]).toBe('plan');
+});
+
+it('uses the user’s own mode for the next prompt, even before the agent has confirmed it', async () => {
+  const { id, emit, finish, answer } = busySession('A');
+  useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
+  await finish();
+  emit({ type: 'streamStart' });
+  await finish();
+  stubBridge({ setPermissionMode: () => new Promise(() => {}) });
+  await answer('delivered');
+  expect(useSessionConfigStore.getState().permissionModeBySession[id]).toBe('default');
 });
 
 it('restores the user’s own model and mode after a reload too, once the turn has ended', async () => {
@@ -233,6 +259,19 @@ it('sends queued prompts after a manual compaction, but not after one that was s
   expect(sent()).toEqual([]);
   await compact(false);
   expect(sent()).toEqual(['A']);
+});
+
+it.each([
+  ['that was submitted during it', 0, ['A']],
+  ['that has waited since a turn was stopped', -1, []],
+])('after a compaction that the agent has begun by itself, handles a prompt %s', async (_which, sooner, prompts) => {
+  const { id, actions, emit, finish, sent, settled } = busySession();
+  await finish();
+  emit({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'threshold' } });
+  actions.enqueueMessage(id, { ...queued('A'), queuedAt: Date.now() + sooner * 1000 });
+  emit({ type: 'agentActivity', event: { kind: 'compaction_end' } });
+  await settled();
+  expect(sent()).toEqual(prompts);
 });
 
 it.each([

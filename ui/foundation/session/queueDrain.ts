@@ -28,20 +28,21 @@ export function completesTurn(
 }
 
 /**
- * `session` is the record before this event. While no turn is running, only a compaction started by the user holds back
- * prompts.
+ * `session` is the record before this event. While no turn is running, only two kinds of compaction hold back prompts:
+ * those started by the user, and those during which the user has submitted one.
  */
 export function completesCompaction(
   session: SessionViewState | undefined,
   { event }: MainEventOf<'agentActivity'>,
 ): boolean {
+  const { reason, startedAt = Infinity } = session?.turnActivity?.compaction ?? {};
   return (
     event.kind === 'compaction_end' &&
     event.errorMessage === undefined &&
     event.aborted !== true &&
-    session?.turnActivity?.compaction?.reason === 'manual' &&
-    session.streamPhase === 'idle' &&
-    !session.compactionAbortRequested
+    session?.streamPhase === 'idle' &&
+    !session.compactionAbortRequested &&
+    (reason === 'manual' || session.queuedMessages.some(({ queuedAt }) => queuedAt >= startedAt))
   );
 }
 

@@ -28,6 +28,17 @@ function settingsOf(sessionId: string): Settings {
   return { modelId: modelBySession[sessionId], permissionMode: permissionModeBySession[sessionId] };
 }
 
+function keepBorrowed(sessionId: string, borrowed: Borrowed): void {
+  borrowedInMemory.set(sessionId, borrowed);
+  keepStored(STORAGE_PREFIX + sessionId, borrowed);
+}
+
+/** Call this when the user chooses a setting. It may be the one that a queued prompt has brought. */
+export function noteOwnChoice(sessionId: string, chosen: Settings): void {
+  const borrowed = borrowedBy(sessionId);
+  if (borrowed) keepBorrowed(sessionId, { ...borrowed, own: { ...borrowed.own, ...chosen } });
+}
+
 /** The current settings are the user's own, except where a queued prompt has changed them. */
 function ownSettings(sessionId: string): Settings {
   const { modelId, permissionMode } = settingsOf(sessionId);
@@ -38,25 +49,24 @@ function ownSettings(sessionId: string): Settings {
   };
 }
 
+/** The page changes first, so that a prompt which the user sends before the agent has answered uses the new settings. */
 async function change(sessionId: string, { modelId, permissionMode }: Settings): Promise<void> {
   const before = settingsOf(sessionId);
   const { setSessionModel, setSessionPermissionMode } = useSessionConfigStore.getState();
   if (modelId !== undefined && modelId !== before.modelId) {
-    await ipc.setModel(modelId, sessionId);
     setSessionModel(sessionId, modelId);
+    await ipc.setModel(modelId, sessionId);
   }
   if (permissionMode !== undefined && permissionMode !== before.permissionMode) {
-    await ipc.setPermissionMode(permissionMode, sessionId);
     setSessionPermissionMode(sessionId, permissionMode);
+    await ipc.setPermissionMode(permissionMode, sessionId);
   }
 }
 
 /** Shows an error and rejects if the agent doesn't accept the settings. */
 export function applyQueuedSettings(sessionId: string, { modelId, permissionMode }: QueuedMessage): Promise<void> {
   const brought = { modelId, permissionMode };
-  const borrowed = { own: ownSettings(sessionId), brought };
-  borrowedInMemory.set(sessionId, borrowed);
-  keepStored(STORAGE_PREFIX + sessionId, borrowed);
+  keepBorrowed(sessionId, { own: ownSettings(sessionId), brought });
   return change(sessionId, brought).catch((error: unknown) => {
     showToast('error', errorMessage(error));
     throw error;

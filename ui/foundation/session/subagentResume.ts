@@ -86,8 +86,8 @@ export function mergeSubagentResumeTimeline(
   return [...kept, ...items.filter(({ id }) => !placed.has(id))];
 }
 
-/** Adapts `backgroundWakeStartIndex` to the merged timeline, in which the hidden rows are missing. */
-export function projectSubagentWakeStartIndex(
+/** Adapts an index into the stored timeline to the merged one, in which the hidden rows are missing. */
+export function projectSubagentRowIndex(
   index: number | undefined,
   timeline: readonly TimelineItem[],
   { hiddenToolCallIds, resumeAnchors }: SubagentResumeProjection,

@@ -6,7 +6,7 @@ import {
   EMPTY_RESUME_PROJECTION,
   mergeSubagentResumeTimeline,
   projectSubagentResume,
-  projectSubagentWakeStartIndex,
+  projectSubagentRowIndex,
 } from './subagentResume';
 import { projectSubagentTimeline } from './subagentTimeline';
 import type { TimelineItem, ToolCallState } from './types';
@@ -126,7 +126,7 @@ it.each([
   const rows = mergeSubagentResumeTimeline(timeline, projection).map(({ id }) =>
     id.startsWith('subagent-resume:') ? '*' : id,
   );
-  expect([rows, projectSubagentWakeStartIndex(4, timeline, projection)]).toEqual([expected, wake]);
+  expect([rows, projectSubagentRowIndex(4, timeline, projection)]).toEqual([expected, wake]);
 });
 
 it('leaves a session without resumed subagents unchanged', () => {

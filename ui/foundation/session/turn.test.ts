@@ -117,7 +117,7 @@ it('treats handed-off calls as background work, and passes finished ones to the 
   emit({ type: 'streamStart' }, foreground, { type: 'error', text: 'Down' });
   expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual(['running', 'error']);
 
-  emit({ type: 'streamStart' }, { type: 'toolCallUpdate', toolCallId: 'bg', status: 'completed' });
+  emit({ type: 'toolCallUpdate', toolCallId: 'bg', status: 'completed' }, { type: 'streamStart' });
   emit({ type: 'backgroundRunStarted', reason: 'background-task-complete' });
   expect(session()).toMatchObject({
     backgroundWakeCommands: [{ command: 'npm test', status: 'done' }],

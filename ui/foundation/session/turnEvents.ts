@@ -9,15 +9,13 @@ import { artifactTimelineId, placeRow, turnStart } from './timelineRows';
 import { endUnfinished, keepBackgroundWork } from './toolCallEvents';
 import type { AssistantTimelineMessage, SessionViewState, TimelineItem } from './types';
 
-const withoutBackgroundWake = {
-  pendingBackgroundSettles: undefined,
-  backgroundWakeCommands: undefined,
-  backgroundWakeStartIndex: undefined,
-};
+const withoutWakeMarker = { backgroundWakeCommands: undefined, backgroundWakeStartIndex: undefined };
+const withoutBackgroundWake = { ...withoutWakeMarker, pendingBackgroundSettles: undefined };
 
 export const streamStart = (session: SessionViewState): SessionViewState => ({
   ...session,
-  ...withoutBackgroundWake,
+  // Keeps the commands that have just finished: if they have started this turn, its marker names them.
+  ...withoutWakeMarker,
   streamPhase: 'streaming',
   streamStartedAt: Date.now(),
   streamingMessageId: undefined,

@@ -7,7 +7,7 @@ import { RowMap } from './rowMap';
 import {
   mergeSubagentResumeTimeline,
   projectSubagentResume,
-  projectSubagentWakeStartIndex,
+  projectSubagentRowIndex,
   TECHNICAL_SUBAGENT_TOOL_NAMES,
 } from './subagentResume';
 import type { SessionViewState, TimelineItem, ToolCallState } from './types';
@@ -20,6 +20,8 @@ export interface SubagentResumeTimeline {
    */
   toolCalls: RowMap<ToolCallState>;
   wakeStartIndex: number | undefined;
+  /** Index of the running turn's first row. */
+  liveFrom: number | undefined;
   hasResumeInvocations: boolean;
   hasSuppressedToolCalls: boolean;
 }
@@ -40,7 +42,11 @@ function subagentCallsSelector(): (session: SessionViewState | undefined) => Row
   };
 }
 
-export function useSubagentResumeTimeline(sessionId: string | undefined): SubagentResumeTimeline {
+/** `turnStart` is the index of the running turn's first row in the session's own timeline. */
+export function useSubagentResumeTimeline(
+  sessionId: string | undefined,
+  turnStart: number | undefined,
+): SubagentResumeTimeline {
   const selectCalls = useMemo(() => subagentCallsSelector(), []);
   const timeline = useSessionStore(({ sessions }) => sessions[sessionId ?? '']?.timeline);
   const wakeStart = useSessionStore(({ sessions }) => sessions[sessionId ?? '']?.backgroundWakeStartIndex);
@@ -53,11 +59,12 @@ export function useSubagentResumeTimeline(sessionId: string | undefined): Subage
     return {
       timeline: timeline && mergeSubagentResumeTimeline(timeline, projection),
       toolCalls: projection.toolCalls.reduce((all, call) => all.with(call.id, call), calls),
-      wakeStartIndex: projectSubagentWakeStartIndex(wakeStart, stored, projection),
+      wakeStartIndex: projectSubagentRowIndex(wakeStart, stored, projection),
+      liveFrom: projectSubagentRowIndex(turnStart, stored, projection),
       hasResumeInvocations: projection.items.length > 0,
       hasSuppressedToolCalls: projection.hiddenToolCallIds.size > 0,
     };
-  }, [timeline, calls, directedMessages, wakeStart]);
+  }, [timeline, calls, directedMessages, wakeStart, turnStart]);
 }
 
 /** Whether the session gave a subagent more work. Components render again only when the answer changes. */

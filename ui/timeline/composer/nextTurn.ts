@@ -4,6 +4,7 @@ import type { PermissionMode, SessionScope } from '@/shared/types/session';
 import type { ModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { noteOwnChoice } from '@/ui/foundation/session/queuedSettings';
 import { hasThinkingChoice } from '@/ui/foundation/stores/modelLists';
 import {
   sameModelTurnPair,
@@ -71,6 +72,7 @@ export function changeModel(target: SessionTarget, modelId: string): void {
   const config = useSessionConfigStore.getState();
   config.previewModelTurnPair(sessionId, currentPair(target), pairOf(config, target, modelId));
   config.setSessionModel(sessionId, modelId);
+  noteOwnChoice(sessionId, { modelId });
   queueModelSync(sessionId, () => ipc.setModel(modelId, sessionId));
 }
 
@@ -83,5 +85,6 @@ export function changeThinkingLevel(target: SessionTarget, modelId: string, thin
 /** This also applies to the running turn, so it doesn't wait for other changes. */
 export function changePermissionMode({ sessionId }: SessionTarget, mode: PermissionMode): void {
   useSessionConfigStore.getState().setSessionPermissionMode(sessionId, mode);
+  noteOwnChoice(sessionId, { permissionMode: mode });
   ipc.setPermissionMode(mode, sessionId).catch((error: unknown) => showToast('error', errorMessage(error)));
 }

@@ -41,7 +41,7 @@ export function UserMessage({
   const { imageAttachments, textAttachments } = useMemo(() => partitionAttachments(attachments), [attachments]);
   const shownText = withoutManifest(text, imageAttachments.length);
   // Only a bubble that may need to scroll is observed, because a conversation can have thousands that don't.
-  const isLong = attachments.length > 0 || text.length > 300 || text.split('\n', 5).length === 5;
+  const isLong = attachments.length > 0 || text.length > 100 || text.split('\n', 4).length === 4;
   return (
     <MessageFrame
       id={messageId}
