@@ -162,6 +162,15 @@ it('continues with a new agent after a crash, and warns if that one cannot load 
   expect(await main.next('notify')).toMatchObject({ level: 'warn' });
 });
 
+it('does not warn about a lost conversation in which nothing was said', async () => {
+  const main = await start({ signedIn: false });
+  const id = await newChat(main);
+  expect(await main.ask('send', { text: 'Hello there' }, context, id)).toBe('refused');
+  await main.ask('authenticate');
+  expect(await main.ask('send', { text: 'Hello there' }, context, id)).toBe('delivered');
+  expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
+});
+
 it('keeps the order of requests that arrive together', async () => {
   const main = await start();
   const id = await newChat(main);
@@ -193,6 +202,44 @@ it('keeps the conversation that a prompt begins, even if another operation waits
   gate.open();
   await expect(read).rejects.toThrow('no active ACP session');
   expect(await sent).toBe('delivered');
+  expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
+});
+
+it('keeps the conversation if its session was closed while it was loading', async () => {
+  const gate = gateIn(dir());
+  let main = await start();
+  const id = await newChat(main);
+  await main.ask('send', { text: 'Hello there' }, context, id);
+  const { acpSessionId } = stored(id);
+  await stop();
+  main = await start({ methods: { 'session/load': { gate: gate.file } } });
+  const stopped = main.ask('send', { text: 'Again' }, context, id);
+  await expect.poll(() => received('session/load')).toHaveLength(1);
+  // The user switches to the agent's terminal interface and back.
+  await main.ask('cancelAcpSession', id);
+  await main.ask('invalidateAcpSession', id);
+  expect(await stopped).toBe('aborted');
+  const binding = vi.spyOn(main.root.acpHandler, 'ensureSession');
+  const sent = main.ask('send', { text: 'And again' }, context, id);
+  await expect.poll(() => binding).toHaveBeenCalled();
+  gate.open();
+  expect(await sent).toBe('delivered');
+  expect(stored(id).acpSessionId).toBe(acpSessionId);
+});
+
+it('forgets a new conversation if its session was closed while it was starting', async () => {
+  const gate = gateIn(dir());
+  const main = await start({ methods: { 'session/new': { gate: gate.file } } });
+  const id = await newChat(main);
+  const stopped = main.ask('send', { text: 'Not this' }, context, id);
+  await expect.poll(() => received('session/new')).toHaveLength(1);
+  await main.ask('cancelAcpSession', id);
+  await main.ask('invalidateAcpSession', id);
+  await stopped;
+  const sent = main.ask('send', { text: 'But this' }, context, id);
+  await expect.poll(() => received('session/new')).toHaveLength(2);
+  gate.open();
+  await sent;
   expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
 });
 

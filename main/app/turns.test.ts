@@ -152,6 +152,7 @@ describe('a conversation that cannot be loaded', () => {
 
   it('is reported as lost only when a prompt continues without it', async () => {
     await startWithFailingLoad(-32603);
+    await main.root.sessionStore.update(id, { messages: [{ role: 'assistant', content: 'Hi', timestamp: 1 }] });
     await expect(main.ask('readModelThinking', id)).rejects.toThrow();
     expect(eventsOf('notify')).toEqual([]);
     await send('Hello');

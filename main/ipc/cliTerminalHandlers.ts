@@ -8,7 +8,7 @@ import {
   isSupported,
   resolveExtension,
 } from '@/main/sessionProvider/process/harnessLaunch';
-import { resolveCliSessionPath } from '@/main/sessions/harnessLog';
+import { hasBegun } from '@/main/sessions/harnessLog';
 import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
 import { permissionModeSchema, type Session } from '@/shared/types/session';
@@ -103,14 +103,6 @@ async function takeConversation(services: IpcServices, sessionId: string): Promi
   const systemPrompt = session ? await provideSystemPrompt(services.host.paths.artifactsDir(), session) : '';
   return { systemPrompt, prompt, cwd };
 }
-
-/**
- * Whether the agent can resume the conversation. It assigns an id before there is a log, and can't resume a
- * conversation without one.
- */
-const hasBegun = async (session: Session | null, cwd: string, acpSessionId: string): Promise<boolean> =>
-  session?.messages.some(({ role }) => role === 'assistant') ||
-  (await resolveCliSessionPath(cwd, acpSessionId)) !== null;
 
 /**
  * Chooses the session's folder if it has none yet, because the user can open a session while its folder is still being

@@ -50,6 +50,7 @@ beforeEach(() => {
       getSessionState: () => null,
     },
     messageSender: { isBusy: () => false },
+    tavrinMcp: { mcpServersFor: () => [{ name: 'tavrin' }] },
     sessionManager: new SessionManager(store, { get: () => undefined, set: async () => {} }, unsentPrompts),
     unsentPrompts,
     sessionSwitch: { enqueue: (task: () => unknown) => task(), pageCount: 0 },
@@ -147,6 +148,17 @@ describe('newSession', () => {
     expect(await call('newSession', { scope: 'code', isWorktree: true })).toBe('no such branch');
     expect(store.listMeta()).toEqual([]);
   });
+});
+
+it('opens a stored conversation with everything that the next prompt needs', async () => {
+  const session = await store.createSession({ scope: 'design' });
+  await store.updateSessionId(session.id, 'stored');
+  const ensureSession = vi.fn(async () => ({ kind: 'local', state: { acpSessionId: 'stored' } }));
+  Object.assign(services.acpHandler, { ensureSession, compactSession: async () => ({ status: 'completed' }) });
+  await call('compactSession', { sessionId: session.id });
+  const appendSystemPrompt = expect.stringContaining(path.join(dir(), 'artifacts'));
+  const mcpServers = [{ name: 'tavrin' }];
+  expect(ensureSession).toHaveBeenCalledWith(expect.objectContaining({ appendSystemPrompt, mcpServers }));
 });
 
 it('never begins a new conversation for an operation on the stored one', async () => {

@@ -3,7 +3,9 @@
 import { z } from 'zod';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { withDeadline } from '@/main/core/withDeadline';
+import { sessionStartRequest } from '@/main/messageSender/sessionBinding';
 import { emitTabState } from '@/main/orchestration/sessionLists';
+import { provideSystemPrompt } from '@/main/orchestration/systemPrompt';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import { newSessionSchema, permissionModeSchema, sessionScopeSchema, type Session } from '@/shared/types/session';
@@ -127,7 +129,7 @@ function countAttachments(attachments: FileAttachment[] = []): void {
  * new one.
  */
 async function resolveBoundAcpSessionId(services: IpcServices, sessionId: string): Promise<string> {
-  const { acpHandler, messageSender, sessionStore, getDefaultCwd } = services;
+  const { acpHandler, messageSender, sessionStore, getDefaultCwd, tavrinMcp, host } = services;
   const bound = acpHandler.getSessionState(sessionId);
   if (bound) return bound.acpSessionId;
   const session = await sessionStore.get(sessionId);
@@ -139,11 +141,12 @@ async function resolveBoundAcpSessionId(services: IpcServices, sessionId: string
         'Abort and compaction are not wired up in this dev preview yet.',
     );
   }
+  const cwd = session.cwd?.trim() || getDefaultCwd();
+  // The next prompt uses the same binding, so it needs everything that a prompt would pass.
+  const appendSystemPrompt = await provideSystemPrompt(host.paths.artifactsDir(), session);
   const result = await acpHandler.ensureSession({
-    cwd: session.cwd?.trim() || getDefaultCwd(),
-    sessionId,
-    acpSessionId,
-    applyMemoryDefault: session.scope === 'chat',
+    ...sessionStartRequest(session, cwd, tavrinMcp.mcpServersFor(session)),
+    ...(appendSystemPrompt && { appendSystemPrompt }),
   });
   const state = result.kind === 'local' ? result.state : null;
   if (state?.acpSessionId === acpSessionId) return acpSessionId;

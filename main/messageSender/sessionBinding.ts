@@ -4,6 +4,7 @@ import { createLogger } from '@/main/core/logging';
 import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
 import type { SessionStartRequest, SessionStartResult } from '@/main/sessionProvider/handler/handlerTypes';
 import type { SessionState } from '@/main/sessionProvider/types';
+import { hasBegun } from '@/main/sessions/harnessLog';
 import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import type { PermissionMode, Session } from '@/shared/types/session';
 import type { MessageSenderDeps } from './collaborators';
@@ -30,7 +31,10 @@ export async function getAndPersistSessionState(
   if (!state) return undefined;
   const { acpSessionId } = state;
   if (acpSessionId !== request.acpSessionId) {
-    if (request.acpSessionId) pageMessenger.post({ type: 'notify', level: 'warn', message: CONVERSATION_LOST });
+    const { cwd, sessionId, acpSessionId: lostId } = request;
+    // The first prompt may have been stopped or refused. Then nothing was said before.
+    if (lostId && (await hasBegun(await sessionStore.get(sessionId), cwd, lostId)))
+      pageMessenger.post({ type: 'notify', level: 'warn', message: CONVERSATION_LOST });
     log.info({ sessionId: request.sessionId }, `send: persisting acpSessionId=${acpSessionId}`);
     await sessionStore
       .updateSessionId(request.sessionId, acpSessionId)

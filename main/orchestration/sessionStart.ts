@@ -51,9 +51,10 @@ export class LocalSessionCreator {
     const bound = request.acpSessionId ? null : this.deps.localBinding(request.sessionId);
     if (bound) return bound;
     const guard = this.deps.beginStart();
-    const start: Promise<SessionState | null> = this.run(provider, request, guard).finally(() => {
+    const isCurrent = () => registry.getInFlight(key) === start;
+    const start: Promise<SessionState | null> = this.run(provider, request, guard, isCurrent).finally(() => {
       guard.release();
-      if (registry.getInFlight(key) === start) registry.deleteInFlight(key);
+      if (isCurrent()) registry.deleteInFlight(key);
     });
     registry.setInFlight(key, start);
     return start;
@@ -63,6 +64,7 @@ export class LocalSessionCreator {
     provider: LocalSessionProvider,
     request: SessionStartRequest,
     guard: StartGuard,
+    isCurrent: () => boolean,
   ): Promise<SessionState | null> {
     const { cwd, sessionId, acpSessionId: storedId, appendSystemPrompt, mcpServers } = request;
     const replayAttempt = storedId ? provider.nextSubagentReplayAttempt(storedId) : undefined;
@@ -89,6 +91,11 @@ export class LocalSessionCreator {
           log.warn({ acpSessionId }, 'post-load transcript refresh failed', error);
         });
       if (guard.isStale()) return discard('session disposed during transcript refresh — discarding');
+    }
+    if (!isCurrent()) {
+      // A later start may be loading the same conversation, so only a new one can be closed.
+      if (!isLoaded) void provider.closeSession(acpSessionId);
+      return discard('session closed while it was starting — discarding');
     }
     this.deps.registry.setTracked(acpSessionId, state);
     log.info({ acpSessionId, sessionId }, 'acp-bound');

@@ -7,6 +7,7 @@ import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { harnessSessionsDir, resolveBaseDirs } from '@/shared/constants/paths';
+import type { Session } from '@/shared/types/session';
 import { LOGGED_STOP_REASONS, type LoggedStopReason } from '@/shared/types/transcript';
 import { asEpochMs } from '@/shared/utils/timestamps';
 import { isTooDeep } from '@/shared/utils/tolerant';
@@ -58,6 +59,14 @@ export async function resolveCliSessionPath(
   const [first] = await listCliSessionJsonlFiles(cwd, sessionsRoot, isOfSession);
   return first?.path ?? null;
 }
+
+/**
+ * Whether the agent has said anything in the conversation. It assigns an id before there is a log, and can't resume a
+ * conversation without one.
+ */
+export const hasBegun = async (session: Session | null, cwd: string, acpSessionId: string): Promise<boolean> =>
+  session?.messages.some(({ role }) => role === 'assistant') ||
+  (await resolveCliSessionPath(cwd, acpSessionId)) !== null;
 
 // ---- Lines
 
