@@ -14,8 +14,8 @@ import type { SteerEchoes } from './steerEchoes';
 /** Reads a stored attachment; returns `undefined` for an unknown id. */
 export type BlobReader = (blobId: string) => Promise<{ base64: string; mimeType: string } | undefined>;
 
-/** Whether the attached file still exists. */
-export type BackingCheck = (attachment: FileAttachment) => Promise<boolean>;
+/** Returns the path where the agent can read the attached file, or `undefined` if the file is gone. */
+export type FileFinder = (attachment: FileAttachment) => Promise<string | undefined>;
 
 export interface MessageSenderDeps {
   sessionManager: Pick<SessionManager, 'getActiveSession'>;
@@ -29,7 +29,7 @@ export interface MessageSenderDeps {
     onRequestsCancelled(listener: (sessionId: string) => void): void;
   };
   readBlob: BlobReader;
-  hasBacking: BackingCheck;
+  findFile: FileFinder;
   /** Instructions for the agent that depend on the session's mode; empty if there are none. */
   systemPromptFor?(session: Session): Promise<string>;
   /** Called when a turn of a scheduled run has ended. */

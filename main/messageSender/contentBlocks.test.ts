@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { buildAcpContentBlocks } from './contentBlocks';
-import { hydrateMessageAttachments, makeFileReferenceBackingChecker } from './messageAttachments';
+import { hydrateMessageAttachments, makeFileFinder } from './messageAttachments';
 
 const text = (value: string) => ({ type: 'text', text: value });
 const png = (rest: Partial<FileAttachment>): FileAttachment => ({ path: 'a.png', mimeType: 'image/png', ...rest });
@@ -47,8 +47,8 @@ describe('attachments before a send', () => {
     hydrateMessageAttachments(
       { text: '', attachments: [attachment] },
       async (id) => blobs.get(id),
-      makeFileReferenceBackingChecker(
-        { has: async (id) => blobs.has(id) },
+      makeFileFinder(
+        { has: async (id) => blobs.has(id), blobPath: (id) => `/blobs/${id}` },
         { exists: async (path) => path === '/there' },
       ),
     ).then(({ attachments }) => attachments?.[0], String);
@@ -71,6 +71,12 @@ describe('attachments before a send', () => {
     ],
     ['a missing image', png({ blobId: 'gone' }), 'Error: Attachment not found: a.png'],
     ['a file', { path: '/there' }, { path: '/there' }],
+    ['a copied file', { path: '/there', blobId: 'typed' }, { path: '/there', blobId: 'typed' }],
+    [
+      'a copied file whose original is gone',
+      { path: '/gone', blobId: 'typed', startLine: 3 },
+      { path: '/blobs/typed', blobId: 'typed' },
+    ],
     ['a missing file', { path: '/gone' }, 'Error: Attachment not found: /gone'],
     ['a file whose stored copy is gone', { path: '/there', blobId: 'gone' }, 'Error: Attachment not found: /there'],
   ])('%s', async (_, attachment, expected) => {

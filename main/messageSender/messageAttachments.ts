@@ -4,20 +4,22 @@ import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { MessageInput } from '@/shared/types/message';
 import { isFileReference } from '@/shared/utils/attachments';
-import type { BackingCheck, BlobReader } from './collaborators';
+import type { BlobReader, FileFinder } from './collaborators';
 
 /** Fails if an attached file is gone. Returns a copy, because the session stores the message without the bytes. */
 export async function hydrateMessageAttachments(
   message: MessageInput,
   readBlob: BlobReader,
-  hasBacking: BackingCheck,
+  findFile: FileFinder,
 ): Promise<MessageInput> {
   if (!message.attachments?.length) return message;
   const hydrate = async (attachment: FileAttachment): Promise<FileAttachment> => {
     const { blobId, data, path, mimeType } = attachment;
     if (isFileReference(attachment)) {
-      if (!(await hasBacking(attachment))) throw new Error(`Attachment not found: ${path}`);
-      return attachment;
+      const found = await findFile(attachment);
+      if (found === undefined) throw new Error(`Attachment not found: ${path}`);
+      // The copy may contain only the excerpt, so the line numbers of the original don't apply to it.
+      return found === path ? attachment : { ...attachment, path: found, startLine: undefined, endLine: undefined };
     }
     if (!blobId || data) return attachment;
     const blob = await readBlob(blobId);
@@ -32,7 +34,14 @@ export async function hydrateMessageAttachments(
   return { ...message, attachments: await Promise.all(message.attachments.map(hydrate)) };
 }
 
-export const makeFileReferenceBackingChecker =
-  (blobStore: Pick<AttachmentBlobStore, 'has'>, fs: { exists(path: string): Promise<boolean> }): BackingCheck =>
-  ({ blobId, path }) =>
-    blobId ? blobStore.has(blobId) : fs.exists(path);
+/** A file that was copied when it was attached can be read from there if the original is gone by now. */
+export const makeFileFinder =
+  (
+    blobStore: Pick<AttachmentBlobStore, 'blobPath' | 'has'>,
+    fs: { exists(path: string): Promise<boolean> },
+  ): FileFinder =>
+  async ({ blobId, path }) => {
+    if (blobId && !(await blobStore.has(blobId))) return undefined;
+    if (await fs.exists(path)) return path;
+    return blobId && blobStore.blobPath(blobId);
+  };

@@ -6,10 +6,10 @@ import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProviderCapabilities } from '@/main/sessionProvider/handler/sessionState';
 import type { SessionCallbacks } from '@/main/sessionProvider/types';
 import type { MessageSenderDeps } from './collaborators';
-import { makeFileReferenceBackingChecker } from './messageAttachments';
+import { makeFileFinder } from './messageAttachments';
 import { MessageSender } from './messageSender';
 
-export interface MessagingServicesDeps extends Omit<MessageSenderDeps, 'readBlob' | 'hasBacking'> {
+export interface MessagingServicesDeps extends Omit<MessageSenderDeps, 'readBlob' | 'findFile'> {
   sessionStatusPolicy: TurnStatus & { setStreamingCheck(check: (sessionId: string) => boolean): void };
   attachmentBlobStore: AttachmentBlobStore;
   host: { fs: { exists(path: string): Promise<boolean> } };
@@ -23,7 +23,7 @@ export function createMessagingServices(services: MessagingServicesDeps): Messag
   const messageSender = new MessageSender({
     ...deps,
     readBlob: (blobId) => attachmentBlobStore.readBase64(blobId),
-    hasBacking: makeFileReferenceBackingChecker(attachmentBlobStore, host.fs),
+    findFile: makeFileFinder(attachmentBlobStore, host.fs),
   });
   deps.sessionStatusPolicy.setStreamingCheck((sessionId) => messageSender.hasActiveTurnActivity(sessionId));
   deps.acpHandler.initialize(acpCallbacks);

@@ -288,12 +288,12 @@ function pushTitle({ acpHandler }: MessageSenderDeps, { id, title, scheduledRun 
 
 /** Returns `undefined` if an attached file is gone; the page has been told which one. */
 async function resolveAttachments(
-  { readBlob, hasBacking, pageMessenger, sessionStatusPolicy }: MessageSenderDeps,
+  { readBlob, findFile, pageMessenger, sessionStatusPolicy }: MessageSenderDeps,
   sessionId: string,
   message: MessageInput,
 ): Promise<MessageInput | undefined> {
   try {
-    return await hydrateMessageAttachments(message, readBlob, hasBacking);
+    return await hydrateMessageAttachments(message, readBlob, findFile);
   } catch (error) {
     // Don't log the error itself: its message contains the file's name.
     log.error({ sessionId }, 'send: attachment hydration failed');

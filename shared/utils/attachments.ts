@@ -31,6 +31,10 @@ export const getImageMimeType = (path: string): string | undefined =>
 
 export const isSupportedImagePath = (path: string): boolean => getImageMimeType(path) !== undefined;
 
+/** Distinguishes the attachments of a prompt: its path, and for an excerpt also the lines. */
+export const attachmentKey = ({ path, startLine, endLine }: FileAttachment): string =>
+  startLine === undefined && endLine === undefined ? path : `${path}:${startLine ?? ''}-${endLine ?? ''}`;
+
 /** Returns the candidate, or the first of "name (1).ext", "name (2).ext", … that no existing attachment uses. */
 export function makeUniqueAttachmentPath(candidate: string, present: readonly FileAttachment[]): string {
   const taken = new Set(present.map(({ path }) => path));

@@ -1,6 +1,6 @@
 // Puts a prompt that was not sent back into its composer, where the user may have typed something else since.
 import type { FileAttachment } from '../types/attachment';
-import { isImageAttachment, makeUniqueAttachmentPath } from './attachments';
+import { attachmentKey, isImageAttachment, makeUniqueAttachmentPath } from './attachments';
 import { isAbsolutePath } from './filePaths';
 import { renumberImageReferenceTags, sameSteerText } from './imageReferences';
 
@@ -49,12 +49,11 @@ function restoreAttachments(
 ): readonly FileAttachment[] {
   const placed: FileAttachment[] = [];
   for (const attachment of restored) {
-    const { path } = attachment;
+    const isOnDisk = isAbsolutePath(attachment.path);
     const isSameFile = (other: FileAttachment) =>
-      isSameAttachment(attachment, other) || (other.path === path && isAbsolutePath(path));
-    placed.push(
-      current.find(isSameFile) ?? { ...attachment, path: makeUniqueAttachmentPath(path, [...current, ...placed]) },
-    );
+      isSameAttachment(attachment, other) || (isOnDisk && attachmentKey(other) === attachmentKey(attachment));
+    const path = isOnDisk ? attachment.path : makeUniqueAttachmentPath(attachment.path, [...current, ...placed]);
+    placed.push(current.find(isSameFile) ?? { ...attachment, path });
   }
   return placed;
 }

@@ -67,7 +67,7 @@ export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
 
   attachments?: readonly FileAttachment[];
   onAttachFile?: AttachFile;
-  onRemoveAttachment?(path: string): void;
+  onRemoveAttachment?(key: string): void;
 
   /** Shown across the top of the composer. */
   header?: ReactNode;
@@ -131,16 +131,16 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(editorRef, () => editor.current!);
   const { attachFiles, isAttaching, earlyEnterRef, pendingRefPaths, onRefsInserted } = useAttachFiles(
     editor,
-    draftKey,
+    draftKey ?? sessionId ?? '',
     attachments,
     onAttachFile,
   );
   const isBlocked = disabled || !canSubmit || isAttaching || value.trim() === '';
   const removeAttachment = useCallback(
-    (path: string) => {
+    (key: string) => {
       // The removed button may have had the focus.
       editor.current?.focus();
-      onRemoveAttachment?.(path);
+      onRemoveAttachment?.(key);
     },
     [onRemoveAttachment],
   );
@@ -352,7 +352,7 @@ export function Composer(props: ComposerProps) {
 
 interface ComposerAttachmentsRowProps {
   attachments: readonly FileAttachment[];
-  onRemove?(path: string): void;
+  onRemove?(key: string): void;
   isAttaching: boolean;
 }
 

@@ -31,7 +31,7 @@ import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
 import { isLaunchProject, useLaunchProject } from './launch/projectState';
 import type { NewSessionInput } from './newSession';
-import { stageAttachment } from './stageAttachments';
+import { addStaged, stageAttachment } from './stageAttachments';
 import type { AttachFile } from './useAttachFiles';
 
 const MODE_COPY = {
@@ -104,15 +104,14 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const { result: folderTrust, trust } = usePathTrust(projectId);
   const openFile = useOpenFile(project?.folderPath);
   const { stage, ...handlers } = useMemo(() => {
-    const { choose, addAttachment, removeAttachment } = store.getState();
+    const { choose, removeAttachment } = store.getState();
     return {
       onModelChange: (chosen: string) => choose(draftId, { model: chosen }),
       onPermissionModeChange: (chosen: string) => choose(draftId, { permissionMode: chosen as PermissionMode }),
-      onRemoveAttachment: (path: string) => removeAttachment(draftId, path),
+      onRemoveAttachment: (key: string) => removeAttachment(draftId, key),
       async stage(file: File, name: string) {
         const attachment = await stageAttachment(file, name, isRemote);
-        addAttachment(successors.current.get(draftId) ?? draftId, attachment);
-        return attachment.path;
+        return addStaged(store, successors.current.get(draftId) ?? draftId, attachment);
       },
     };
   }, [store, draftId, isRemote]);

@@ -2,14 +2,19 @@
 import { FileText, TriangleAlert, X } from 'lucide-react';
 import { useState } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { attachmentDisplayName, attachmentImageSrc, isImageAttachment } from '@/shared/utils/attachments';
+import {
+  attachmentDisplayName,
+  attachmentImageSrc,
+  attachmentKey,
+  isImageAttachment,
+} from '@/shared/utils/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { openLightboxAtAttachment } from '@/ui/foundation/stores/lightboxStore';
 
 interface Removable {
   attachment: FileAttachment;
-  onRemove?(path: string): void;
+  onRemove?(key: string): void;
 }
 
 const SIZES = {
@@ -88,7 +93,7 @@ function RemoveButton({ attachment, onRemove, className }: Required<Removable> &
       title={label}
       // The button is about to disappear, and the focus must not leave the prompt with it.
       onMouseDown={(event) => event.preventDefault()}
-      {...oncePerGesture(() => onRemove(attachment.path))}
+      {...oncePerGesture(() => onRemove(attachmentKey(attachment)))}
       className={cn(
         'grid size-4 place-items-center rounded-full text-muted-foreground',
         'transition-colors hover:text-foreground [&_.lucide]:size-3',

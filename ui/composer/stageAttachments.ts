@@ -4,9 +4,12 @@ import {
   getImageMimeType,
   isFileReference,
   isSupportedImagePath,
+  makeUniqueAttachmentPath,
   REMOTE_FILE_REFUSAL,
 } from '@/shared/utils/attachments';
+import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 
 const MEGABYTE = 1024 * 1024;
 
@@ -45,4 +48,17 @@ export async function stageAttachment(file: File, path: string, isRemote: boolea
   const attachment = await stage(file, path);
   if (isRemote && isFileReference(attachment)) throw new RemoteFileError(path);
   return attachment;
+}
+
+/**
+ * Adds a staged attachment to a draft, and returns its path. The composer chose its name, but no longer knows the draft's
+ * other attachments if the user has left it. All pasted images have the same name.
+ */
+export function addStaged(store: ModeSessionStore, draftId: string, staged: FileAttachment): string {
+  const { sessions, addAttachment } = store.getState();
+  const path = isAbsolutePath(staged.path)
+    ? staged.path
+    : makeUniqueAttachmentPath(staged.path, sessions[draftId]?.attachments ?? []);
+  addAttachment(draftId, { ...staged, path });
+  return path;
 }

@@ -1,5 +1,6 @@
 // Attaches files that were chosen, dropped or pasted, one at a time and each under a unique name.
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { create } from 'zustand';
 import type { ComposerAction } from '@/shared/constants/preferences';
 import { DEFAULT_PASTED_FILE_NAME, type FileAttachment } from '@/shared/types/attachment';
 import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
@@ -15,16 +16,30 @@ export type AttachFile = (file: File, suggestedName: string, place?: Place) => P
 
 /** Files that are being attached, or one attached file that the prompt doesn't mention yet. */
 interface Arrival {
-  draftKey: string | undefined;
+  draftKey: string;
   /** Where in the draft the user has attached them. */
   place: Place;
   /** Undefined while they are being attached. */
   path?: string;
 }
 
+/**
+ * How many batches are being attached to each draft. If the user leaves a composer and returns, another one shows the
+ * draft, and must wait for them too.
+ */
+const useBatchCounts = create<Readonly<Record<string, number>>>()(() => ({}));
+const countBatch = (draftKey: string, change: 1 | -1): void =>
+  useBatchCounts.setState((counts) => ({ [draftKey]: (counts[draftKey] ?? 0) + change }));
+
+/**
+ * The action of an Enter that was pressed while files were being attached. The prompt is sent once it is complete. If a
+ * file can't be attached, the Enter is ignored.
+ */
+const earlyEnterRef: { current: ComposerAction | undefined } = { current: undefined };
+
 export function useAttachFiles(
   editor: RefObject<RichEditorHandle | null>,
-  draftKey: string | undefined,
+  draftKey: string,
   attachments: readonly FileAttachment[],
   onAttachFile: AttachFile | undefined,
 ) {
@@ -32,15 +47,11 @@ export function useAttachFiles(
   useLayoutEffect(() => {
     latest.current = { draftKey, attachments, onAttachFile };
   });
-  /**
-   * The action of an Enter that was pressed while files were being attached. The prompt is sent once it is complete. If
-   * a file can't be attached, the Enter is ignored.
-   */
-  const earlyEnterRef = useRef<ComposerAction>(undefined);
   const before = useRef<Promise<unknown>>(Promise.resolve());
   /** Of all drafts. */
   const [allArrivals, setArrivals] = useState<readonly Arrival[]>([]);
-  const isAttaching = allArrivals.some(({ path }) => path === undefined);
+  const isAnyAwaited = useBatchCounts((counts) => (counts[draftKey] ?? 0) > 0);
+  const isAttaching = isAnyAwaited || allArrivals.some(({ path }) => path === undefined);
   const arrivals = useMemo(
     () => allArrivals.filter((arrival) => arrival.draftKey === draftKey),
     [allArrivals, draftKey],
@@ -87,9 +98,11 @@ export function useAttachFiles(
           throw error;
         });
       setArrivals((all) => [...all, batch]);
-      const run = before.current
-        .then(attachAll)
-        .finally(() => setArrivals((all) => all.filter((arrival) => arrival !== batch)));
+      countBatch(draft, 1);
+      const run = before.current.then(attachAll).finally(() => {
+        setArrivals((all) => all.filter((arrival) => arrival !== batch));
+        countBatch(draft, -1);
+      });
       before.current = run.catch(() => {});
       return run;
     },

@@ -1,6 +1,7 @@
 // Events outside a session's turns: loaded conversations, tabs and lists, sign-in, attachments.
 import type { MainEventOf } from '@/bridge/events';
 import type { FileAttachment } from '@/shared/types/attachment';
+import { attachmentKey } from '@/shared/utils/attachments';
 import { useSessionUiStore } from '../stores/sessionUiStore';
 import { keepEqual } from '../stores/storeUpdates';
 import { buildLoadedCollections, pruneInactiveSessionTranscripts } from './loadedTranscript';
@@ -29,9 +30,10 @@ export function sessionStartupProgress(
   };
 }
 
-/** Keeps one attachment per path. A file that is read again keeps its place. */
+/** A file, or an excerpt with the same lines, that is read again keeps its place. */
 export function withAttachment(session: SessionViewState, attachment: FileAttachment): SessionViewState {
-  const index = session.attachments.findIndex(({ path }) => path === attachment.path);
+  const key = attachmentKey(attachment);
+  const index = session.attachments.findIndex((other) => attachmentKey(other) === key);
   const attachments = index < 0 ? [...session.attachments, attachment] : session.attachments.with(index, attachment);
   return { ...session, attachments };
 }

@@ -58,6 +58,22 @@ it('removes a deleted session under both of its ids', () => {
   expect(useChatStore.getState().activeSessionId).toBeUndefined();
 });
 
+it('keeps several excerpts of the same file', () => {
+  const { id, store, actions } = testSession();
+  const [first, second] = [
+    { path: '/x', startLine: 1, endLine: 2, content: 'a' },
+    { path: '/x', startLine: 8, content: 'b' },
+  ];
+  const attached = () => store.getState().sessions[id]!.attachments;
+  actions.setActiveSession(id);
+  for (const excerpt of [first, second, first]) actions.addAttachment(id, excerpt);
+  expect(attached()).toEqual([first, second]);
+  actions.removeAttachment(id, '/x:1-2');
+  expect(attached()).toEqual([second]);
+  actions.recoverBouncedDraft(id, { prompt: 'Compare', attachments: [first, second] });
+  expect(attached()).toEqual([first, second]);
+});
+
 it('returns the same state if nothing changes', () => {
   const { id, store, actions, emit } = testSession();
   actions.addAttachment(id, { path: 'x' });

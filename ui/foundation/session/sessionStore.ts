@@ -2,6 +2,7 @@
 // update the stores through `applyEvent`.
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
+import { attachmentKey } from '@/shared/utils/attachments';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
 import { keepDraft, lateDrafts, latestDraft, movePromptId, newSessionDraftId, unsentDraftIds } from './drafts';
@@ -62,9 +63,9 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
         }));
       },
       addAttachment: (sessionId, attachment) => change(sessionId, (session) => withAttachment(session, attachment)),
-      removeAttachment: (sessionId, path) =>
+      removeAttachment: (sessionId, key) =>
         change(sessionId, (session) => {
-          const attachments = session.attachments.filter((attachment) => attachment.path !== path);
+          const attachments = session.attachments.filter((attachment) => attachmentKey(attachment) !== key);
           return attachments.length === session.attachments.length ? session : { ...session, attachments };
         }),
       discardDraft: (sessionId) => {

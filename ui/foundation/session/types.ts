@@ -259,7 +259,8 @@ export interface SessionStoreActions {
 
   setDraft(sessionId: string, text: string): void;
   addAttachment(sessionId: string, attachment: FileAttachment): void;
-  removeAttachment(sessionId: string, path: string): void;
+  /** `key` is the attachment's `attachmentKey`. */
+  removeAttachment(sessionId: string, key: string): void;
   /** Clears the text, the attachments and the choices. */
   discardDraft(sessionId: string): void;
   /**

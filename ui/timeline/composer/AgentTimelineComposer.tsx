@@ -131,7 +131,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       onModelThinkingChange: (id: string, level: string) => changeThinkingLevel(route, id, level),
       onPermissionModeChange: (mode: string) => changePermissionMode(route, mode as PermissionMode),
       onAttachFile: makeAttachHandler(store, sessionId),
-      onRemoveAttachment: (path: string) => store.getState().removeAttachment(sessionId, path),
+      onRemoveAttachment: (key: string) => store.getState().removeAttachment(sessionId, key),
     }),
     [store, sessionId, route],
   );

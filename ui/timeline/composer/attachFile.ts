@@ -2,7 +2,7 @@
 // those that exist only in its memory.
 import { isRemoteSession } from '@/shared/types/session';
 import { isSupportedImagePath } from '@/shared/utils/attachments';
-import { checkAttachmentSize, stageAttachment } from '@/ui/composer/stageAttachments';
+import { addStaged, checkAttachmentSize, stageAttachment } from '@/ui/composer/stageAttachments';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
@@ -17,8 +17,7 @@ export const makeAttachHandler =
       return path;
     }
     const attachment = await stageAttachment(file, suggestedName, isRemoteSession(findSessionByAnyId(sessionId)));
-    store.getState().addAttachment(sessionId, attachment);
-    return attachment.path;
+    return addStaged(store, sessionId, attachment);
   };
 
 /** The main process reads the file and sends the attachment as an event. Resolves after that event has arrived. */

@@ -1,7 +1,7 @@
 // A message from the user.
 import { useMemo, useState } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { partitionAttachments } from '@/shared/utils/attachments';
+import { attachmentKey, partitionAttachments } from '@/shared/utils/attachments';
 import { stripLeadingImageReferenceTagManifest } from '@/shared/utils/imageReferences';
 import { stripLeadingImageReferenceManifest } from '@/ui/components/markdown/imageTokens';
 import { Markdown } from '@/ui/components/markdown/Markdown';
@@ -84,7 +84,11 @@ export function UserMessage({
           {textAttachments.length > 0 && (
             <div className="flex flex-wrap gap-2">
               {textAttachments.map((file) => (
-                <FileAttachmentPill key={file.path} attachment={file} displayedAttachments={textAttachments} />
+                <FileAttachmentPill
+                  key={attachmentKey(file)}
+                  attachment={file}
+                  displayedAttachments={textAttachments}
+                />
               ))}
             </div>
           )}

@@ -3,7 +3,7 @@
 import type { NodeKey } from 'lexical';
 import { createContext, use } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { isImageAttachment } from '@/shared/utils/attachments';
+import { attachmentKey, isImageAttachment } from '@/shared/utils/attachments';
 import { imageReferenceToken, parseImageReferenceTags } from '@/shared/utils/imageReferences';
 import { ImageReferencePill, MissingImageReferencePill } from '@/ui/components/markdown/ImageReferencePill';
 import { openLightboxAtAttachment } from '@/ui/foundation/stores/lightboxStore';
@@ -12,7 +12,7 @@ import { ChipFrame } from './InlineObjectChip';
 
 interface ComposerAttachments {
   attachments: readonly FileAttachment[];
-  removeAttachment(path: string): void;
+  removeAttachment(key: string): void;
 }
 
 /** The composer provides this context around its editor. */
@@ -48,7 +48,7 @@ interface FileIslandChipProps {
 
 export function FileIslandChip({ nodeKey, attachmentId, displayLabel }: FileIslandChipProps) {
   const draft = use(ComposerAttachmentsContext);
-  const attachment = draft?.attachments.find(({ path }) => path === attachmentId);
+  const attachment = draft?.attachments.find((candidate) => attachmentKey(candidate) === attachmentId);
   if (!draft || !attachment) return <span title={displayLabel}>{displayLabel}</span>;
   return (
     <ChipFrame nodeKey={nodeKey} className="mx-0.5 mt-px max-w-[calc(100%-0.25rem)]">

@@ -1,6 +1,7 @@
 // Edits that keep a prompt's chips in sync with its attachments. A document that is already in sync isn't changed.
 import { $createTextNode, type LexicalNode, type NodeKey, type TextNode } from 'lexical';
 import type { FileAttachment } from '@/shared/types/attachment';
+import { attachmentKey } from '@/shared/utils/attachments';
 import { imageReferenceTag, imageReferenceWireText, parseImageReferenceTags } from '@/shared/utils/imageReferences';
 import { parseImageReferenceTokens } from '@/ui/components/markdown/imageTokens';
 import { $insertAtPlace, type Place } from '../place';
@@ -19,12 +20,12 @@ type Chips = readonly InlineObjectNode[];
 const $createImageRefNode = (path: string | undefined, tag: string) =>
   $createInlineObjectNode({ objectType: IMAGE_REF_OBJECT_TYPE, payload: tag, attachmentId: path });
 
-const $createFileIslandNode = ({ name, path }: FileAttachment) =>
+const $createFileIslandNode = (file: FileAttachment) =>
   $createInlineObjectNode({
     objectType: FILE_ISLAND_OBJECT_TYPE,
     payload: '',
-    displayLabel: name ?? path,
-    attachmentId: path,
+    displayLabel: file.name ?? file.path,
+    attachmentId: attachmentKey(file),
   });
 
 export const $getChips = (): InlineObjectNode[] => $getParagraph().getChildren().filter($isInlineObjectNode);
@@ -80,7 +81,7 @@ export function $reconcileImageRefs(chips: Chips, images: Attachments, typed: Re
 
 /** Islands at the end of the text keep the order of their files, so that deleting one doesn't reorder the others. */
 function $appendIsland(island: InlineObjectNode, files: Attachments): void {
-  const rank = (chip: InlineObjectNode) => files.findIndex(({ path }) => path === chip.getAttachmentId());
+  const rank = (chip: InlineObjectNode) => files.findIndex((file) => attachmentKey(file) === chip.getAttachmentId());
   const paragraph = $getParagraph();
   let before = paragraph.getLastChild();
   while ($isIsland(before) && rank(before) > rank(island)) before = before.getPreviousSibling();
@@ -92,7 +93,7 @@ function $appendIsland(island: InlineObjectNode, files: Attachments): void {
  * it is.
  */
 export function $reconcileFileIslands(chips: Chips, files: Attachments): InlineObjectNode[] {
-  const withoutIsland = new Map(files.map((file) => [file.path, file]));
+  const withoutIsland = new Map(files.map((file) => [attachmentKey(file), file]));
   for (const island of chips.filter($isIsland)) {
     if (!withoutIsland.delete(island.getAttachmentId() ?? '')) island.remove();
   }
