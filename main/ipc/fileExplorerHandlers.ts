@@ -12,7 +12,11 @@ type Read<Result> = (cwd: string, filePath: string) => Promise<Result>;
 export function fileExplorerHandlers(services: IpcServices): Handlers {
   const { fileService: files, fileWatcher, getDefaultCwd } = services;
   const reader = <Result>(read: Read<Result>) =>
-    on(readFileSchema, ({ cwd, filePath }) => read(cwd || getDefaultCwd(), filePath));
+    on(readFileSchema, ({ cwd = '', filePath }) => {
+      const folder = cwd || getDefaultCwd();
+      void fileWatcher.followLink(folder, filePath);
+      return read(folder, filePath);
+    });
   return {
     fsListDir: on(listDirSchema, ({ cwd, dirPath }) => files.listDir(cwd || getDefaultCwd(), dirPath)),
     fsReadFile: reader((cwd, filePath) => files.readFile(cwd, filePath)),

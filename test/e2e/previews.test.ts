@@ -35,6 +35,24 @@ async function type(page: Page, name: string, value: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
+/** Holds back the empty messages with which React continues its work, until `release` is called. */
+const holdReact = (page: Page) =>
+  page.evaluateHandle(() => {
+    const { postMessage } = MessagePort.prototype;
+    const held: (() => void)[] = [];
+    MessagePort.prototype.postMessage = function (...message: unknown[]) {
+      const post = () => Reflect.apply(postMessage, this, message);
+      if (message[0] === null) held.push(post);
+      else post();
+    };
+    return {
+      release() {
+        MessagePort.prototype.postMessage = postMessage;
+        for (const post of held) post();
+      },
+    };
+  });
+
 it('shows a document that a Markdown file links to, and recovers after the file was incomplete', async () => {
   const gate = gateIn(dir());
   const { page, home } = await startShared({
@@ -218,6 +236,7 @@ it('selects the titles of a table with its rows, and sorts the table only after 
 
 it('says what it cannot show, and shows the file once it is complete', async () => {
   const { page, file } = await openFromReply('locked.pdf');
+  const pdfWorkers = () => page.workers().filter((worker) => worker.url().includes('pdf')).length;
   await notice(page).waitFor();
   const whole = readFileSync(sample('deck.pdf'));
   writeFileSync(file, whole);
@@ -231,13 +250,17 @@ it('says what it cannot show, and shows the file once it is complete', async () 
 
   writeFileSync(file, pdfOf('/Count 1/Kids[(no page)]'));
   await view(page).getByText("Couldn't render this page.").waitFor();
+  // On a busy machine, React may remove a page only after its document's worker has ended.
+  const react = await holdReact(page);
   writeFileSync(file, pdfOf('/Count 0/Kids[]'));
+  await expect.poll(pdfWorkers).toBe(0);
+  await react.evaluate((held) => held.release());
   await notice(page).waitFor();
   writeFileSync(file, whole);
   await line(page, 'A web link').waitFor();
 
   await page.getByRole('button', { name: /^Close locked\.pdf/ }).click();
-  await expect.poll(() => page.workers().filter((worker) => worker.url().includes('pdf')).length).toBe(0);
+  await expect.poll(pdfWorkers).toBe(0);
 });
 
 it('draws a page that is larger than the largest canvas', async () => {

@@ -1,6 +1,8 @@
 // Notifies the page of files that changed in a folder that it shows.
+import fs from 'node:fs/promises';
 import path from 'node:path';
 import { createLogger } from '@/main/core/logging';
+import { requireResponsiveFile } from '@/main/core/responsiveFolder';
 import { FS_WATCH_IGNORES } from '@/shared/utils/watchIgnores';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { backendForPlatform } from './nativeWatch';
@@ -21,6 +23,25 @@ export class FileWatcher extends WatcherBase {
   constructor({ ownFolders = [], ...deps }: FileWatcherDeps) {
     super(deps, createLogger('fileWatcher'));
     this.ignore = [...FS_WATCH_IGNORES, ...ownFolders];
+  }
+
+  /**
+   * Call this when the page reads a file. If the path leads through a link, the file changes in another folder, which
+   * is then watched too. In a worktree, for example, build output is in the user's own checkout.
+   */
+  async followLink(cwd: string, filePath: string): Promise<void> {
+    const file = path.resolve(cwd, filePath);
+    try {
+      await requireResponsiveFile(file, cwd);
+      const [folder, target] = await Promise.all([fs.realpath(cwd), fs.realpath(file)]);
+      if (path.relative(folder, target) === path.relative(cwd, file)) return;
+      const context = this.contextOf(cwd);
+      // Leave out what is in subfolders.
+      const options = { backend: backendForPlatform(process.platform), ignore: ['*/*'] };
+      context?.subscribeTo(path.dirname(target), () => context.schedule(), options);
+    } catch {
+      // The file is missing, or its drive doesn't respond.
+    }
   }
 
   protected override attachSubscriptions(cwd: string, { schedule, subscribeTo }: AttachContext): void {

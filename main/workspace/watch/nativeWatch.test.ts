@@ -146,6 +146,20 @@ describe('the files of a folder', () => {
       () => reportedFiles(cwd).includes('new'),
     );
   });
+
+  it('are reported for a file that was read through a link to another folder', async () => {
+    const cwd = path.join(tempDir(), 'worktree');
+    fs.mkdirSync(cwd);
+    write('checkout', 'dist', 'report.csv');
+    fs.symlinkSync(path.join(tempDir(), 'checkout', 'dist'), path.join(cwd, 'dist'));
+    files.watch(cwd);
+    await files.followLink(cwd, 'dist/report.csv');
+    // Each of the two watches also reports its start.
+    await changeUntilReported(
+      () => write('checkout', 'dist', 'report.csv'),
+      () => reportedFiles(cwd).length > 2,
+    );
+  });
 });
 
 describe('the state of a repository', () => {

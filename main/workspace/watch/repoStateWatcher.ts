@@ -7,8 +7,11 @@ import { findGitDir } from '../git/askGit';
 import { backendForPlatform } from './nativeWatch';
 import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
 
-/** These files say what is checked out, staged and fetched. */
-const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD'];
+/**
+ * These files say what is checked out, staged and fetched. Git also writes the last one whenever it deletes a branch,
+ * which may have been only in the packed file.
+ */
+const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD', 'config'];
 
 export class RepoStateWatcher extends WatcherBase {
   protected override readonly debounceMs = 200;

@@ -152,6 +152,9 @@ it('reports a deleted branch, but not one that git has only packed', async () =>
   }
   remove('gone');
   await expect.poll(() => events.length).toBe(1);
+  await git('branch', '--delete', '--force', 'feature/one');
+  change(path.join(root(), '.git'));
+  await expect.poll(() => events.length).toBe(2);
 });
 
 it('reports `git add` even if the service does not name the index, but no change that only touches other files', async () => {

@@ -92,8 +92,13 @@ export abstract class WatcherBase {
 
   /** Call this when there may be more to watch than before, such as a new repository inside another one. */
   lookAgain(cwd: string): void {
-    const entry = this.entries.get(cwd);
-    if (entry) void this.attachSubscriptions(cwd, entry.context);
+    const context = this.contextOf(cwd);
+    if (context) void this.attachSubscriptions(cwd, context);
+  }
+
+  /** Undefined if the folder isn't watched. */
+  protected contextOf(cwd: string): AttachContext | undefined {
+    return this.entries.get(cwd)?.context;
   }
 
   stop(cwd: string): void {

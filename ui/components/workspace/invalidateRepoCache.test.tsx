@@ -3,7 +3,7 @@ import { cleanup, render } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import type { FileReadResult } from '@/shared/types/files';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
-import { useReadFile } from './fileQueries';
+import { useListDir, useReadFile } from './fileQueries';
 import { invalidateRepoCache } from './invalidateRepoCache';
 
 afterEach(cleanup);
@@ -30,4 +30,21 @@ it('shows each result even if the file changes faster than it is read, and final
   reads.at(-1)!('newest');
   await expect.poll(() => container.textContent).toBe('newest');
   expect(client.isFetching()).toBe(0);
+});
+
+it('reads what is in a folder again after the folder was moved', async () => {
+  let isMoved = false;
+  stubBridge({
+    fsReadFile: () => ({ path: '', content: isMoved ? 'gone' : 'old', truncated: false, size: 1, mimeType: null }),
+    fsListDir: () => (isMoved ? [] : [{ path: 'src/lib/a.ts', name: 'a.ts', type: 'file', size: 1 }]),
+  });
+  const client = new QueryClient();
+  const Folder = () => [useReadFile('/work', 'src/lib/a.ts').content, useListDir('/work', 'src/lib').entries.length];
+  const { container } = render(<Folder />, {
+    wrapper: ({ children }) => <QueryClientProvider client={client}>{children}</QueryClientProvider>,
+  });
+  await expect.poll(() => container.textContent).toBe('old1');
+  isMoved = true;
+  invalidateRepoCache(client, '/work', ['src', 'moved']);
+  await expect.poll(() => container.textContent).toBe('gone0');
 });

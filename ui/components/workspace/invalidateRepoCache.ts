@@ -6,6 +6,7 @@ import type { MainEvent } from '@/bridge/events';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { isFsWatchIgnored, normalizeRelPath } from '@/shared/utils/watchIgnores';
+import { ancestorDirs } from '@/ui/foundation/panel/explorerStore';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
 import { normalizeCwd } from './queryKeys';
@@ -50,7 +51,10 @@ export function invalidateRepoCache(client: QueryClient, cwd: string, changedPat
     predicate(query) {
       const [, , operation, path = ''] = query.queryKey as string[];
       if (canNeverBeWatched(path) || hasFailed(query)) return true;
-      return (operation === 'listDir' ? changedDirs : changed).has(normalizeRelPath(path));
+      const place = normalizeRelPath(path);
+      if (operation === 'listDir' && changedDirs.has(place)) return true;
+      // If a folder was moved or replaced, only the folder itself is reported, and not the files in it.
+      return [...ancestorDirs(place), place].some((changedPath) => changed.has(changedPath));
     },
   });
 }

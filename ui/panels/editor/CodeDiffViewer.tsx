@@ -1,14 +1,13 @@
 // Compares two versions of a text file in the code editor. The editor is loaded on first use.
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
+import { retryableLazy } from './retryableLazy';
 import type { CodeDiffViewerProps } from './viewerProps';
 
 export { FOLDED_LINE_HEIGHT, type DiffViewerHandle } from './viewerProps';
 
-const CodeDiffViewerEditor = lazy(() =>
-  import('./CodeDiffViewerEditor').then(({ CodeDiffViewerEditor: component }) => ({ default: component })),
-);
+const CodeDiffViewerEditor = retryableLazy(async () => (await import('./CodeDiffViewerEditor')).CodeDiffViewerEditor);
 
 export const CodeDiffViewer = (props: CodeDiffViewerProps) => (
   <CodeEditorErrorBoundary resetKey={props.filePath} fallback={<PlainTexts {...props} />}>

@@ -1,11 +1,10 @@
 // Shows a file's text in the code editor. The editor is loaded on first use.
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
+import { retryableLazy } from './retryableLazy';
 import type { CodeViewerProps } from './viewerProps';
 
-const CodeViewerEditor = lazy(() =>
-  import('./CodeViewerEditor').then(({ CodeViewerEditor: component }) => ({ default: component })),
-);
+const CodeViewerEditor = retryableLazy(async () => (await import('./CodeViewerEditor')).CodeViewerEditor);
 
 export const CodeViewer = (props: CodeViewerProps) => (
   <CodeEditorErrorBoundary

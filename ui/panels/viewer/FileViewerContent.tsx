@@ -1,12 +1,13 @@
 // A file as its renderer shows it, or the reason why that isn't possible.
 import { FileX } from 'lucide-react';
-import { lazy, Suspense, type ReactElement } from 'react';
+import { Suspense, type ReactElement } from 'react';
 import type { RendererId } from '@/ui/components/workspace/fileKinds';
 import type { FileReadState } from '@/ui/components/workspace/fileQueries';
 import { copyPreviewToChat } from '@/ui/foundation/panel/copyToChat';
 import { PreviewUnavailableNotice, TruncatedFileNotice } from '@/ui/previews/notices';
 import { CodeEditorErrorBoundary } from '../editor/CodeEditorErrorBoundary';
 import { CodeViewer } from '../editor/CodeViewer';
+import { retryableLazy } from '../editor/retryableLazy';
 import { CopyToChatArea } from './CopyToChatArea';
 import { ImageFilePreview } from './ImageFilePreview';
 import { useFileReveal } from './useFileReveal';
@@ -26,21 +27,19 @@ interface FileViewerContentProps {
 }
 
 // Each preview is loaded with its libraries when its first file is shown.
-const DocumentFilePreview = lazy(async () => ({
-  default: (await import('@/ui/previews/documents/DocumentFilePreview')).DocumentFilePreview,
-}));
-const PdfFilePreview = lazy(async () => ({
-  default: (await import('@/ui/previews/pdf/PdfFilePreview')).PdfFilePreview,
-}));
-const SlidesFilePreview = lazy(async () => ({
-  default: (await import('@/ui/previews/slides/SlidesFilePreview')).SlidesFilePreview,
-}));
-const TableFilePreview = lazy(async () => ({
-  default: (await import('@/ui/previews/tables/TableFilePreview')).TableFilePreview,
-}));
-const MarkdownFilePreview = lazy(async () => ({
-  default: (await import('@/ui/previews/markdown/MarkdownFilePreview')).MarkdownFilePreview,
-}));
+const DocumentFilePreview = retryableLazy(
+  async () => (await import('@/ui/previews/documents/DocumentFilePreview')).DocumentFilePreview,
+);
+const PdfFilePreview = retryableLazy(async () => (await import('@/ui/previews/pdf/PdfFilePreview')).PdfFilePreview);
+const SlidesFilePreview = retryableLazy(
+  async () => (await import('@/ui/previews/slides/SlidesFilePreview')).SlidesFilePreview,
+);
+const TableFilePreview = retryableLazy(
+  async () => (await import('@/ui/previews/tables/TableFilePreview')).TableFilePreview,
+);
+const MarkdownFilePreview = retryableLazy(
+  async () => (await import('@/ui/previews/markdown/MarkdownFilePreview')).MarkdownFilePreview,
+);
 
 export const FileViewerContent = (props: FileViewerContentProps) => (
   <CodeEditorErrorBoundary

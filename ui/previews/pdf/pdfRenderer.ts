@@ -31,7 +31,12 @@ const FOLDERS = new URL('/pdf/', document.baseURI).href;
 GlobalWorkerOptions.workerSrc = workerUrl;
 
 /** Each document has its own worker. Start it while the file is still being read, because it takes longer than that. */
-export const startPdfWorker = (): PdfWorker => new PDFWorker();
+export function startPdfWorker(): PdfWorker {
+  const worker = new PDFWorker();
+  // If the worker is destroyed before it has started, this promise rejects, and nobody may be waiting for it.
+  worker.promise.catch(() => {});
+  return worker;
+}
 
 export interface LoadedPdf {
   doc: PdfDocument;
@@ -68,10 +73,9 @@ export async function getPdfPageSize(doc: PdfDocument, pageNumber: number, scale
 
 /** Frees the data that was decoded to paint a page. The page can still be painted again. */
 export function releasePdfPage(doc: PdfDocument, pageNumber: number): void {
-  doc.getPage(pageNumber).then(
-    (page) => page.cleanup(),
-    () => {}, // The document is gone, and the page with it.
-  );
+  const release = async () => (await doc.getPage(pageNumber)).cleanup();
+  // If the document is gone, and the page with it, `getPage` may also throw immediately.
+  release().catch(() => {});
 }
 
 /** A canvas that is larger than this stays empty without an error. */
