@@ -18,9 +18,17 @@ function artifactMatchesSessionPath(artifactPath: string, sessionPath: string): 
   );
 }
 
+/** Whether a file that a tool call has named is no longer in the session's folder. */
+function isAnyGone([first, ...others]: readonly ArtifactSummary[], sessionPaths: readonly string[]): boolean {
+  if (!first) return false;
+  const folder = normalizeArtifactPath(first.path).slice(0, -first.name.length);
+  const present = new Set([first, ...others].map(({ path }) => normalizeArtifactPath(path)));
+  return sessionPaths.some((known) => known.startsWith(folder) && !present.has(known));
+}
+
 /**
  * If the tool calls name none of the artifacts, all previewable ones are returned, because a command may have written
- * them.
+ * them. The same applies if a named one is gone, because a command may have renamed it.
  */
 export function filterSessionArtifacts(
   artifacts: readonly ArtifactSummary[],
@@ -28,5 +36,5 @@ export function filterSessionArtifacts(
 ): ArtifactSummary[] {
   const all = artifacts.filter(({ path }) => isPickerArtifact(path));
   const named = all.filter(({ path }) => sessionPaths.some((known) => artifactMatchesSessionPath(path, known)));
-  return named.length > 0 ? named : all;
+  return named.length > 0 && !isAnyGone(artifacts, sessionPaths) ? named : all;
 }

@@ -58,6 +58,9 @@ it('shows new artifacts, and otherwise keeps the user’s choice up to date with
 
   push(['new.html', 'about.html', 'index.html'], 'index.html');
   expect(shown()).toEqual(['/s/index.html', 'pushed index.html']);
+  void selectArtifact('/s/about.html');
+  push(['about.html', 'new.html', 'index.html'], 'index.html');
+  expect(shown()[0]).toBe('/s/about.html');
   push([]);
   expect(shown()).toEqual([null, undefined]);
 });
@@ -127,6 +130,8 @@ it('offers the files that tool calls have touched, however they name them, but n
   // offered.
   expect(offered('/project/CHANGES.md')).toEqual(offered());
   expect(offered('/elsewhere/index.html', '/s/a.css')).toEqual(['site/index.html']);
+  // A command may have renamed the first one.
+  expect(offered('/s/home.html', '/s/docs/readme.md')).toEqual(offered());
 
   push(['a.css', 'b.html', 'c.html'], 'a.css');
   expect(shown()[0]).toBe('/s/b.html');
