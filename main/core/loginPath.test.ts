@@ -20,8 +20,8 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-it("uses the login shell's PATH, whatever else its profile prints", async () => {
-  shell(`echo Welcome; printf 'no line break'; PATH=/from/profile:/usr/bin; eval "$4"; echo /tmp`);
+it("uses the login shell's PATH, whatever else its profile prints or starts", async () => {
+  shell(`sleep 10 & echo Welcome; printf 'no line break'; PATH=/from/profile:/usr/bin; eval "$4"; echo /tmp`);
   await initPath();
   expect(process.env.PATH).toBe('/from/profile:/usr/bin');
   expect(getNativePath()).toBe('/usr/bin:/bin');

@@ -5,6 +5,8 @@ import fs from 'node:fs';
 import { endWithApplication, signalProcessGroup, OWN_GROUP } from './processGroup';
 
 const PROBE_TIMEOUT_MS = 5_000;
+/** How long after its exit the last output of a shell may arrive. */
+const LAST_OUTPUT_MS = 100;
 const FALLBACK_SHELL = '/bin/sh';
 
 /** A search path that is read on the first request and then cached, even if there is none. */
@@ -24,11 +26,16 @@ const nativePath = createCapture(() => process.env.PATH);
 
 /** Separates the PATH from what a profile prints, even without a line break or after replacing the shell. */
 const MARKER = 'vexel-path:';
+/** A single command of the login shell, because some profiles print a window title before each command. */
+const PRINT_PATH = `/bin/sh -c 'echo ${MARKER}; printenv PATH'`;
 
 /** Windows has no login shells. */
 const loginPath = createCapture(async () => {
   if (process.platform === 'win32') return undefined;
-  const output = await runShell(resolveShellPath(), ['-l', '-i', '-c', `echo ${MARKER}; printenv PATH`]);
+  const shell = resolveShellPath();
+  // These shells refuse `-l` together with other options. Their settings are usually in a file that `-i` reads too.
+  const options = /\bt?csh$/.test(shell) ? ['-i'] : ['-l', '-i'];
+  const output = await runShell(shell, [...options, '-c', PRINT_PATH]);
   return output?.split(`${MARKER}\n`)[1]?.split('\n')[0]?.trim() || undefined;
 });
 
@@ -62,8 +69,10 @@ export function runShell(shell: string, args: string[], timeout = PROBE_TIMEOUT_
     let output = '';
     const finish = (answer?: string) => {
       clearTimeout(timer);
+      child.stdout.destroy();
       resolve(answer);
     };
+    const end = (code: number | null) => finish(code === 0 ? output : undefined);
     const timer = setTimeout(() => {
       // Interactive shells ignore SIGTERM, and whatever a hanging profile has started must not outlive the shell.
       signalProcessGroup(child, 'SIGKILL');
@@ -71,6 +80,8 @@ export function runShell(shell: string, args: string[], timeout = PROBE_TIMEOUT_
     }, timeout);
     child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text));
     child.on('error', () => finish());
-    child.on('close', (code) => finish(code === 0 ? output : undefined));
+    child.on('close', end);
+    // A program that the profile has started in the background may keep the output open, so don't wait for it.
+    child.on('exit', (code) => setTimeout(end, LAST_OUTPUT_MS, code));
   });
 }

@@ -25,6 +25,8 @@ const MAX_LINE_LENGTH = 500;
  * it ends, its child processes lose their connection, and its crash reporter may miss some files.
  */
 const NOISE = /\bdbus\b|\bbus\.cc\b|Broken pipe|drmGetDevices|crashpad/i;
+/** On managed computers, a policy can forbid the debugging pipe. Chromium then runs, but never answers. */
+const REFUSAL = /remote debugging is disallowed/i;
 /** Chromium starts each line with its process, the time and the position in its code. */
 const LINE_PREFIX = /^\[[^\]]*\] /;
 
@@ -105,6 +107,7 @@ export class BrowserProcess {
     createInterface(errors).on('line', (line) => {
       const complaint = readable(line);
       if (complaint && !NOISE.test(line)) this.complaints = [...this.complaints, complaint].slice(-KEPT_LINES);
+      if (REFUSAL.test(line)) void this.kill();
     });
     this.connection = new Connection(output, input);
     endWithApplication(this.child);

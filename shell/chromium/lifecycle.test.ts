@@ -183,6 +183,14 @@ it('opens the window with the next browser if one fails', async () => {
   await expect(run.exited).resolves.toBe(0);
 });
 
+it('says at once if the computer forbids the browser to be controlled', async () => {
+  const refusal = 'DevTools remote debugging is disallowed by the system admin.';
+  const PATH = providePrograms({ browser: `echo '${refusal}' >&2; exec sleep 1000` });
+  const run = start({ VEXEL_BROWSER_PATH: join(PATH.split(':')[0]!, 'browser') });
+  await expect(run.exited).resolves.toBe(1);
+  expect(run.errors).toContain(refusal);
+});
+
 it('says why there is no window, also when it is started again, and exits when the user has read it', async () => {
   const [shown, read] = [join(dir, 'shown'), join(dir, 'read')];
   const PATH = providePrograms({

@@ -302,7 +302,7 @@ it.each<[string, damage: () => void, reason: RegExp]>([
   ['belongs to another user', () => vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1'), /git config .*safe\.directory/],
   ['has an empty HEAD', () => write('.git/HEAD', ''), /^Git can't open this repository: ./],
   ['has an empty branch', () => write('.git/refs/heads/main', ''), /^Git can't open this repository: ./],
-  ['has lost its main repository', () => fs.renameSync(root(), path.join(dir(), 'moved')), /worktrees/],
+  ['has lost its main repository', () => fs.renameSync(root(), path.join(dir(), 'moved')), /not a git repository/],
 ])(
   "says why git can't open a repository that %s, and logs the reason once without paths",
   async (_what, damage, reason) => {

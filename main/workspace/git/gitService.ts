@@ -311,7 +311,7 @@ export class GitService {
 async function commitsWithoutBranch(cwd: string): Promise<string[]> {
   const git = await findGitDir(cwd);
   const read = (file: string) => (git ? readFile(path.join(git.gitDir, file), 'utf8').catch(() => '') : '');
-  const log = await read('logs/HEAD');
+  const log = (await read('logs/HEAD')) || (await readStoredLog(cwd));
   const list = await ask(cwd, 'for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads');
   const branches = new Set(list?.split('\n'));
   // If no branch was checked out, the log names the commit instead.
@@ -324,6 +324,23 @@ async function commitsWithoutBranch(cwd: string): Promise<string[]> {
   const unapplied = (await read('rebase-merge/orig-head')).trim();
   const [, start = ''] = /^0+ (\w+)/.exec(log) ?? [];
   return ['HEAD', unapplied, ...left, '--not', '--branches', '--tags', '--remotes', start].filter(Boolean);
+}
+
+/**
+ * Returns what the file "logs/HEAD" would contain. A repository in git's newer format, "reftable", doesn't have this
+ * file.
+ */
+async function readStoredLog(cwd: string): Promise<string> {
+  const options = ['--walk-reflogs', '--no-show-signature', '--format=%H%x09%gs'];
+  const entries = (await ask(cwd, 'log', ...options, 'HEAD'))?.split('\n').slice(0, -1) ?? [];
+  let previous = '0';
+  const lines = entries.reverse().map((entry) => {
+    const [id = '', message = ''] = entry.split('\t');
+    const old = message.startsWith('commit (initial)') ? '0' : previous;
+    previous = id;
+    return `${old} ${id} \t${message}\n`;
+  });
+  return lines.join('');
 }
 
 /** Returns the id of a tree without files, which depends on the repository's hash algorithm. */

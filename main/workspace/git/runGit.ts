@@ -1,6 +1,8 @@
 // Runs the `git` program. Every git command on this machine goes through here.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
+// Unlike the global function, this one also works in tests that control the clock.
+import { setImmediate } from 'node:timers';
 import { requireResponsive } from '@/main/core/responsiveFolder';
 import { endWithApplication, signalProcessGroup, OWN_GROUP } from '@/main/core/processGroup';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
@@ -89,8 +91,9 @@ export async function runGitForBytes(
       clearTimeout(timer);
       reject(error);
     });
-    child.on('close', (exitCode) => {
+    const finish = (exitCode: number | null) => {
       clearTimeout(timer);
+      child.stderr.destroy();
       const isCut = size > OUTPUT_BYTE_LIMIT;
       resolve({
         bytes: Buffer.concat(output),
@@ -98,6 +101,11 @@ export async function runGitForBytes(
         stderr: Buffer.concat(errorOutput).toString(),
         exitCode: isQuery && isCut ? 0 : (exitCode ?? -1),
       });
+    };
+    // Don't wait for the end of standard error: what a hook or ssh leaves in the background may keep it open.
+    child.on('exit', (exitCode) => {
+      if (child.stdout.closed) setImmediate(finish, exitCode);
+      else child.stdout.once('close', () => setImmediate(finish, exitCode));
     });
     // If too many files are open, these streams don't exist and the next line throws. The listener above then receives
     // the process's error event.

@@ -1,6 +1,7 @@
 // The system's own watch of a whole folder tree. All native watches of the application start and end here.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { Worker } from 'node:worker_threads';
 import type { AsyncSubscription, BackendType, Options, SubscribeCallback } from '@parcel/watcher';
 import { requireResponsive, unresponsiveDrivesIn } from '@/main/core/responsiveFolder';
 import { errorMessage } from '@/main/core/errors';
@@ -38,6 +39,17 @@ function inTurn<T>(call: () => Promise<T>): Promise<T> {
   return result;
 }
 
+/**
+ * Rejects if Linux allows this user no further watch service, because `subscribe` would then block this process forever.
+ * Node.js has its own service in each thread, so this tries to start one in a new thread.
+ */
+const requireFreeService = (): Promise<void> =>
+  new Promise((resolve, reject) => {
+    const attempt = new Worker(`require('node:fs').watch('/').close()`, { eval: true, execArgv: [] });
+    attempt.once('error', reject);
+    attempt.once('exit', () => resolve());
+  });
+
 interface TreeWatch {
   begin(): Promise<WatchSubscription>;
   subscription: WatchSubscription;
@@ -63,6 +75,8 @@ export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignor
       callback(error, tree === dir ? events : events.map((event) => ({ ...event, path: asGiven(event.path) })));
     };
     const begin = () => subscribe(tree, receive, options);
+    // All watches share one service.
+    if (backend === 'inotify' && running.size === 0) await requireFreeService();
     const subscription = await begin().catch(async (error: unknown) => {
       if (errorMessage(error).includes('inotify_add_watch')) await restartService(options);
       throw error;

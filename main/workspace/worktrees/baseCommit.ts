@@ -70,10 +70,13 @@ async function remoteExists(repoPath: string, remote: string): Promise<boolean> 
   return exitCode === 0 && stdout.split('\n').some((name) => name.trim() === remote);
 }
 
-/** Names the target reference explicitly, because the remote's own settings may not contain it. */
+/**
+ * Names the target reference explicitly, because the remote's own settings may not contain it. The source needs its full
+ * name: with a short one, git prefers a tag, and if the user has turned on `fetch.prune`, it deletes the target.
+ */
 async function fetchBaseRef(repoPath: string, baseRef: string, timeoutMs: number): Promise<void> {
   const { remote = '', branch = '' } = parseRemoteRef(baseRef) ?? {};
-  const args = ['fetch', remote, `+${branch}:refs/remotes/${remote}/${branch}`];
+  const args = ['fetch', remote, `+refs/heads/${branch}:refs/remotes/${remote}/${branch}`];
   const fail = (detail: string) => new WorktreeFetchError(repoPath, baseRef, new Error(detail));
   const { stderr, exitCode } = await runGit(repoPath, args, { timeoutMs }).catch((error) => {
     throw fail(errorMessage(error));

@@ -161,6 +161,9 @@ it("starts at the remote's current commit, and names a branch that it cannot fet
   await git('clone', '--quiet', '--bare', root(), remote);
   await git('remote', 'add', 'origin', remote);
   await git('fetch', '--quiet');
+  await git('config', 'fetch.prune', 'true');
+  // A tag with the same name as a branch.
+  await git('push', '--quiet', remote, 'HEAD:refs/tags/main');
   const push = async (branch: string) => {
     await git('commit', '--quiet', '--allow-empty', `--message=${branch}`);
     await git('push', '--quiet', remote, `HEAD:refs/heads/${branch}`);
