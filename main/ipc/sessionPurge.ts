@@ -129,7 +129,7 @@ async function deleteSessionArtifacts(
  * may be the user's own checkout.
  */
 async function deleteSessionWorktree(
-  { acpHandler, projectStore, remoteWorktreeCleanup, worktreeService }: IpcServices,
+  { acpHandler, emit, projectStore, remoteWorktreeCleanup, worktreeService }: IpcServices,
   { id, projectId, environment, isWorktree, cwd }: PurgedSession,
   { deleteWorktree }: PurgeOptions,
 ): Promise<void> {
@@ -149,6 +149,11 @@ async function deleteSessionWorktree(
   // to delete, because the user's prompt returns only afterwards.
   if (!cwd && !(await folderExists(worktreePath))) return;
   await worktreeService.deleteWorktree({ sessionId: id, repoPath });
+  // For example, a container may have created files that belong to the administrator.
+  if (await folderExists(worktreePath)) {
+    const message = `Some files of a deleted session's worktree could not be deleted: ${worktreePath}`;
+    emit({ type: 'notify', level: 'warn', message });
+  }
 }
 
 function closeBrowserViews({ browserViewManager }: IpcServices, { id, acpSessionId }: PurgedSession): void {

@@ -63,6 +63,14 @@ it('returns typed text with its attachments and choices, until it is deleted', a
   expect(await main.ask('readUnsent')).toEqual([]);
 });
 
+it('keeps no text of a deleted session, even if the page returns a prompt to it later', async () => {
+  const main = await start();
+  const id = await newChat(main);
+  await main.ask('deleteSessionTab', id);
+  main.tell('keepUnsent', prompt(id));
+  expect(await main.ask('readUnsent')).toEqual([]);
+});
+
 it('keeps old attachments that only the draft of an earlier version contains', async () => {
   const main = await start();
   const { attachmentBlobStore: blobs, sessionStore } = main.root;

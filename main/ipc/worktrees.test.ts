@@ -63,6 +63,15 @@ describe('deleting', () => {
     expect(fs.readFileSync(path.join(root(), 'a.txt'), 'utf8')).toBe('one');
   });
 
+  it('names the folder of a worktree that could not be deleted, because nothing else shows it any more', async () => {
+    const [stuck, gone] = [await create('Stuck'), await create('Gone')];
+    await main.ask('deleteSession', 'shop', gone.id);
+    vi.spyOn(main.root.worktreeService, 'deleteWorktree').mockResolvedValue();
+    await main.ask('deleteSession', 'shop', stuck.id);
+    const notices = main.events.filter(({ type }) => type === 'notify');
+    expect(notices).toEqual([{ type: 'notify', level: 'warn', message: expect.stringContaining(stuck.cwd!) }]);
+  });
+
   it('follows the choice for each session of an archive', async () => {
     const [kept, gone] = [await create('Kept'), await create('Gone')];
     for (const { id } of [kept, gone]) await main.ask('updateSession', 'shop', id, { archived: true });

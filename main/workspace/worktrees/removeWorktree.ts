@@ -24,14 +24,28 @@ export async function removeWorktree({ repoPath, worktreePath, worktreesRoot }: 
     // With `--force` twice, git also removes a locked worktree. Git locks a new one until it is complete.
     runGit(repoPath, ['worktree', 'remove', '--force', '--force', worktreePath]).catch(() => {});
 
+  const isLinked = await isLink(worktreePath);
+  const remove = () => fsp.rm(worktreePath, { recursive: true, force: true, maxRetries: 3 });
   // Git would follow a link and remove the worktree that it leads to.
-  if (!(await isLink(worktreePath))) await unregister();
+  if (!isLinked) await unregister();
   if (await exists(worktreePath)) {
-    await fsp
-      .rm(worktreePath, { recursive: true, force: true, maxRetries: 3 })
+    await remove()
+      .catch(async (error) => {
+        if (isLinked) throw error;
+        await makeWritable(worktreePath);
+        await remove();
+      })
       .then(unregister, (error) => log.warn('worktree not removed', error));
   }
   await pruneEmptyParents(worktreePath, worktreesRoot);
+}
+
+/** Some tools make the folders of their caches read-only, and nothing can be deleted from such a folder. */
+async function makeWritable(folder: string): Promise<void> {
+  await fsp.chmod(folder, 0o700);
+  for (const entry of await fsp.readdir(folder, { withFileTypes: true })) {
+    if (entry.isDirectory()) await makeWritable(path.join(folder, entry.name));
+  }
 }
 
 /** Removes the empty folders between the path and the root, which stays. */

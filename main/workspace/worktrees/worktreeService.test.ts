@@ -244,6 +244,15 @@ it('separates the worktrees of repositories whose folders have the same name, be
   expect(service.worktreeAnchorFor('/work/app')).not.toBe(service.worktreeAnchorFor('/downloads/app'));
 });
 
+it('deletes read-only folders too', async () => {
+  const folder = path.join(await start('s1'), 'node_modules/cache');
+  fs.mkdirSync(folder, { recursive: true });
+  fs.writeFileSync(path.join(folder, 'a.txt'), '');
+  fs.chmodSync(folder, 0o500);
+  await remove('s1');
+  expect(fs.existsSync(anchor())).toBe(false);
+});
+
 it('deletes nothing except worktrees, and follows no links', async () => {
   write('node_modules/file', 'kept');
   const foreign = path.join(dir(), 'foreign');

@@ -72,6 +72,17 @@ it('asks before it leaves the terminal, and shows the chat once the terminal has
   expect(taken()).toEqual(['updateSession', 'terminalClose', 'terminalClose', 'requestTabState']);
 });
 
+it('clears the error of a prompt that the terminal has refused', async () => {
+  const { now } = show('cli');
+  const store = streamStoreForScope('code');
+  act(() => store.getState().applyEvent({ type: 'error', sessionId: 's', text: 'Choose "Switch to UI".' }));
+  expect(store.getState().sessions.s?.error).toBeDefined();
+  act(() => now().request('chat'));
+  act(() => now().confirm());
+  await waitFor(() => expect(now().isBusy).toBe(false));
+  expect(store.getState().sessions.s?.error).toBeUndefined();
+});
+
 it.each<CodeMode>(['cli', 'chat'])('keeps the current interface if the switch to "%s" can’t be stored', async (to) => {
   answers.updateSession = () => Promise.reject(new Error('The disk is full.'));
   const { now } = show(to === 'cli' ? 'chat' : 'cli');

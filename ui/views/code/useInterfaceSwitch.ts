@@ -36,6 +36,8 @@ async function leaveChat(sessionId: string): Promise<void> {
 
 async function leaveTerminal(sessionId: string): Promise<void> {
   await ipc.terminalClose(sessionId, cliPtyKey(sessionId)).catch(failWith('Failed to connect to chat.'));
+  // If a prompt was on its way when the terminal took over, its error asks the user to switch to the chat.
+  codeStore().setState((state) => updateKnownSession(state, sessionId, (chat) => ({ ...chat, error: undefined })));
   // Load the conversation again, because the agent's log now contains what was said in the terminal.
   await ipc.requestTabState('code').catch(failWith('Failed to load chat messages.'));
 }
