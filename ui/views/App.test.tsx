@@ -97,3 +97,22 @@ it('follows the system’s appearance, and prefers a pushed change to the older 
   await act(async () => reply('light'));
   expect(useUiStore.getState().resolvedTheme).toBe('dark');
 });
+
+it('shows the sign-in after a refused prompt only once the agent says that nobody is signed in', async () => {
+  const signIn = () => screen.queryByRole('heading', { name: /^Sign in/ });
+  async function refusePrompt(status: 'authenticated' | 'unauthenticated') {
+    let answer = (_reply: object) => {};
+    replies.getAuthStatus = () => new Promise((resolve) => (answer = resolve));
+    emit({ type: 'authRequired', sessionId: 'other' });
+    await act(async () => {});
+    expect(signIn()).toBeNull();
+    await act(async () => answer({ status, authMethods: [] }));
+  }
+  replies.getOnboardingFlag = { seenAt: '2026-01-01' };
+  render(<App />);
+  await refusePrompt('unauthenticated');
+  await expect.poll(signIn).not.toBeNull();
+  emit({ type: 'authStatusChanged', status: 'authenticated' });
+  await refusePrompt('authenticated');
+  expect(signIn()).toBeNull();
+});

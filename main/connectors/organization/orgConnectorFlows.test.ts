@@ -242,6 +242,15 @@ it('repeats a failed reload with the next list, but not a successful one', async
   expect(reloadGateway).toHaveBeenCalledTimes(3);
 });
 
+it('repeats a reload that failed after a list', async () => {
+  const { service, states, reloadGateway } = organization();
+  states.a = 'CONNECTION_STATE_CONNECTED';
+  reloadGateway.mockRejectedValueOnce(new Error('stuck'));
+  expect(await service.listOrgConnectors()).toMatchObject({ activationError: { message: 'stuck' } });
+  for (let read = 0; read < 2; read++) await service.listOrgConnectors();
+  expect(reloadGateway).toHaveBeenCalledTimes(2);
+});
+
 it('adds the tools after a sign-in as soon as the web API responds again', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { service, resolveOrganization, states, entry, list } = organization();

@@ -41,6 +41,8 @@ export const connectedConnectorIds = (connectors: readonly OrgConnectorSummary[]
 
 export class OrgConnectorsService {
   private lastRead = 0;
+  /** The last reload failed, so the agent doesn't have the current tools yet. */
+  private isReloadOwed = false;
   private following: Promise<void> | undefined;
   private readonly retryDelays = backoffLadder(RETRY_BASE_MS, RETRY_MAX_MS);
   private retryTimer: NodeJS.Timeout | undefined;
@@ -86,7 +88,10 @@ export class OrgConnectorsService {
         return { kind, message };
       }
       const isNewSurface = connectorSurface.update(connectedIds);
-      if (result.changed || isNewSurface) await reloadGateway();
+      if (!result.changed && !isNewSurface && !this.isReloadOwed) return undefined;
+      this.isReloadOwed = true;
+      await reloadGateway();
+      this.isReloadOwed = false;
       return undefined;
     } catch (error) {
       log.error('gateway entry reconcile failed', error);

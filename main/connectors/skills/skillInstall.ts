@@ -58,10 +58,20 @@ export class SkillInstall {
   private async addFile(file: string): Promise<void> {
     if (!isMarkdown(file)) throw new Error('Not a markdown file');
     const text = await readValidSkillFile(file);
-    await this.place(path.basename(file).slice(0, -'.md'.length), text, async (target) => {
+    await this.place(this.folderOf(file, text), text, async (target) => {
       await fs.mkdir(target);
       await fs.copyFile(file, path.join(target, SKILL_FILENAME));
     });
+  }
+
+  /** The file of every skill is called SKILL.md, so another skill's file with this name gets a folder of its own. */
+  private folderOf(file: string, text: string): string {
+    const own = path.basename(file).slice(0, -'.md'.length);
+    if (path.basename(file) !== SKILL_FILENAME) return own;
+    const { name } = parseFrontmatterFields(text);
+    for (let folder = own, count = 2; ; folder = `${own}-${count++}`) {
+      if ([name, undefined].includes(this.namesByDir.get(folder))) return folder;
+    }
   }
 
   private async addFolderOfSkills(parent: string): Promise<void> {

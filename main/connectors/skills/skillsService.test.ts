@@ -107,6 +107,15 @@ describe('an install', () => {
     expect(shared.map((file) => fs.statSync(file).mode & 0o777)).toEqual([0o777, 0o777, 0o777]);
   });
 
+  it('of two files that are both called SKILL.md keeps both skills', async () => {
+    writeSkill(inHome('one'));
+    writeSkill(inHome('two'));
+    await service.install([inHome('one/SKILL.md')]);
+    expect(await service.install([inHome('two/SKILL.md')])).toMatchObject({ errors: [] });
+    expect(await service.install([inHome('one/SKILL.md')])).toEqual({ added: ['SKILL'], errors: [] });
+    expect((await service.list()).map(({ name }) => name)).toEqual(['one', 'two']);
+  });
+
   it('that was interrupted leaves one complete skill and nothing else', async () => {
     const aside = (name: string) => inSkills(`.${name.repeat(8)}-0000-4000-8000-000000000000.aside`);
     writeSkill(path.join(aside('a'), 'lost'));

@@ -183,6 +183,16 @@ describe('a probe', () => {
     expect(main.probeMcpServer).toHaveBeenLastCalledWith({ server: moved, serverId: 'b', skipAuth: true });
   });
 
+  it('of an old address is not sent either while a change to the server is waiting to be saved', async () => {
+    await show({ a: REMOTE, b: REMOTE });
+    const moved = viewOf({ a: REMOTE, b: { url: 'https://moved.example' } });
+    main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: moved });
+    const change = { op: 'update', id: 'b', server: { url: 'https://mine.example' } } as const;
+    await step(() => useHarnessMcpStore.getState().queueAndApply(change));
+    await answer(OK);
+    expect(sent).toEqual(['a']);
+  });
+
   it('that is running when the screen closes still counts, and its result is shown while the next one runs', async () => {
     await show({ a: REMOTE, b: REMOTE });
     cleanup();
@@ -216,6 +226,25 @@ describe('a probe', () => {
     await step(() => finish({ status: 'dispatched' }));
     await answer(OK);
     expect(statusOf('a')).toMatch(/^Connected/);
+  });
+
+  it('after a sign-in is for the current entry, which the user may have edited or removed meanwhile', async () => {
+    await show({ a: REMOTE });
+    await answer(NEEDS_AUTH);
+    let finish = (_answer: unknown) => {};
+    main.runHarnessMcpAction.mockImplementation(() => new Promise((resolve) => (finish = resolve)));
+    await press('Sign in a');
+    const moved = { url: 'https://moved.example' };
+    await step(() => useHarnessMcpStore.getState().refreshConfigView(viewOf({ a: moved })));
+    await answer(NEEDS_AUTH);
+    await step(() => finish({ status: 'dispatched' }));
+    expect(main.probeMcpServer).toHaveBeenLastCalledWith({ server: moved, serverId: 'a', skipAuth: true });
+    await answer(NEEDS_AUTH);
+    await press('Sign in a');
+    await step(() => useHarnessMcpStore.getState().refreshConfigView(viewOf({})));
+    sent = [];
+    await step(() => finish({ status: 'no-session' }));
+    expect(sent).toEqual([]);
   });
 
   it('follows every sign-in, even a failed one, and after its timeout the user can sign in again', async () => {

@@ -1,6 +1,6 @@
 // A server in the list: its description, whether the agent can reach it, and its actions.
 import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Badge } from '@/ui/foundation/kit/Badge';
@@ -17,7 +17,7 @@ import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { useMenuChoice } from '@/ui/foundation/kit/useMenuChoice';
-import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { serverIn, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import { ServerStatusDot } from './probes/ServerStatusDot';
 import { failureReason, statusPresentation, toolCountLabel } from './probes/statusPresentation';
 import { type ServerStatusResult, useServerStatus } from './probes/useServerStatus';
@@ -41,13 +41,17 @@ interface SignInResult extends ServerStatusResult {
  */
 function useSignIn(serverId: string, result: ServerStatusResult): SignInResult {
   const [awaited, setAwaited] = useState<object>();
+  const latest = useRef(result);
+  useEffect(() => void (latest.current = result));
 
   function signIn(): void {
     const mine = {};
     // Finish in the same way after a failure, because the probe shows the result of the sign-in.
     function finish(): void {
       setAwaited((now) => (now === mine ? undefined : now));
-      result.trigger({ skipAuth: true });
+      // The user may have edited or removed the server in the meantime.
+      const isThere = serverIn(useHarnessMcpStore.getState().view, serverId);
+      if (isThere) latest.current.trigger({ skipAuth: true });
     }
     setAwaited(mine);
     void useHarnessMcpStore.getState().runAction({ action: 'authenticate', serverId }).then(finish, finish);

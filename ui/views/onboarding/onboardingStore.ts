@@ -42,8 +42,8 @@ export const useOnboardingStore = create<OnboardingState>()((set, get) => ({
 
 type AuthState = ReturnType<typeof useAuthStore.getState>;
 
-const requiresSignIn = ({ status, authRequiredGate, harnessStartupError }: AuthState): boolean =>
-  status === 'unauthenticated' || authRequiredGate || harnessStartupError !== undefined;
+const requiresSignIn = ({ status, authRequiredGate, gateUnconfirmed, harnessStartupError }: AuthState): boolean =>
+  status === 'unauthenticated' || (authRequiredGate && !gateUnconfirmed) || harnessStartupError !== undefined;
 
 /** If the user signs in elsewhere while a sign-in is running here, only this step can cancel the running one. */
 const isSigningIn = ({ loginPhase, ssoRequest }: AuthState): boolean => loginPhase === 'pending' || !!ssoRequest;

@@ -16,6 +16,7 @@ const main = vi.hoisted(() => ({
   onMessage: vi.fn(),
   listScheduledTasks: vi.fn(),
   createScheduledTask: vi.fn(),
+  updateScheduledTask: vi.fn(),
   deleteScheduledTask: vi.fn(),
   runScheduledTaskNow: vi.fn(),
   openSession: vi.fn(),
@@ -104,6 +105,21 @@ it('keeps the text until it is saved or cancelled, and saves it only once', asyn
   await press('Cancel');
   await press('Edit');
   expect(field('Name').value).toBe('Briefing');
+});
+
+it('does not undo what a chat has changed in the task since the user began to edit it', async () => {
+  const daily = (time: string) => stored('briefing', { schedule: { frequency: 'daily', time } });
+  tasks = [daily('09:00')];
+  render(<ScheduledTasksEntry />);
+  await open();
+  await press('Edit');
+  type('Name', 'Morning briefing');
+  await closeByKey();
+  act(() => change([daily('07:30')]));
+  await open();
+  await press('Save');
+  const schedule = { frequency: 'daily', time: '07:30' };
+  expect(main.updateScheduledTask.mock.lastCall).toMatchObject([{ name: 'Morning briefing', schedule }]);
 });
 
 it('accepts only numbers and days that are possible in a schedule', async () => {

@@ -12,7 +12,7 @@ import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore
 import { SettingsField } from '@/ui/settings/layout';
 import { PanelBody, PanelFooter, PanelHeader } from './panelLayout';
 import { ScheduleControls } from './ScheduleControls';
-import { draftToInput, EMPTY_DRAFT, type TaskDraft, taskToDraft } from './taskDraft';
+import { draftToInput, EMPTY_DRAFT, rebaseDraft, type TaskDraft, taskToDraft } from './taskDraft';
 import { defaultModelLabel } from './taskLabels';
 import { dropDraft, keepDraft, showProblem, useTasksDialogStore } from './tasksDialogStore';
 
@@ -70,8 +70,9 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
   const kept = useTasksDialogStore((state) => state.drafts[draftId ?? '']);
   const problem = useTasksDialogStore((state) => state.problem);
   const saving = useTasksDialogStore((state) => state.saving);
-  const draft = kept ?? (task ? taskToDraft(task) : EMPTY_DRAFT);
-  const set = (fields: Partial<TaskDraft>) => keepDraft(draftId, { ...draft, ...fields });
+  const stored = task && taskToDraft(task);
+  const draft = kept ? rebaseDraft(kept, stored) : (stored ?? EMPTY_DRAFT);
+  const set = (fields: Partial<TaskDraft>) => keepDraft(draftId, { ...draft, ...fields, before: stored });
   const isComplete = draft.name.trim() !== '' && draft.instructions.trim() !== '';
 
   async function save(event: FormEvent) {

@@ -7,7 +7,7 @@ import { keepStored, readStored } from '@/ui/foundation/storedRecord';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { withoutKeys } from '@/ui/foundation/stores/storeUpdates';
 import { showToast } from '@/ui/foundation/toast';
-import { type TaskDraft, taskDraftSchema } from './taskDraft';
+import { type KeptDraft, keptDraftSchema } from './taskDraft';
 
 const STORAGE_KEY = 'vexel-task-drafts';
 
@@ -23,7 +23,7 @@ interface TasksDialogState {
   /** The error to show on the current panel. */
   problem: { of: 'run' | 'change'; text: string } | undefined;
   /** By task id. The draft of a new task has an empty id. */
-  drafts: Record<string, TaskDraft>;
+  drafts: Record<string, KeptDraft>;
   saving: boolean;
   /**
    * The task that is being deleted. It stays visible until the main process replies, although the new list without it
@@ -33,7 +33,7 @@ interface TasksDialogState {
   startingRun: boolean;
 }
 
-const storedDrafts = readStored(STORAGE_KEY, z.record(z.string(), taskDraftSchema)) ?? {};
+const storedDrafts = readStored(STORAGE_KEY, z.record(z.string(), keptDraftSchema)) ?? {};
 const [halfWritten] = Object.keys(storedDrafts);
 
 export const useTasksDialogStore = create<TasksDialogState>()(() => ({
@@ -57,7 +57,7 @@ export function showFirstTask(): void {
   showPanel(first ? { kind: 'view', taskId: first.id } : { kind: 'form' });
 }
 
-export const keepDraft = (taskId = '', draft: TaskDraft): void =>
+export const keepDraft = (taskId = '', draft: KeptDraft): void =>
   setState(({ drafts }) => ({ drafts: { ...drafts, [taskId]: draft } }));
 
 export const dropDraft = (taskId = ''): void => setState(({ drafts }) => ({ drafts: withoutKeys(drafts, [taskId]) }));

@@ -108,6 +108,12 @@ export function useServerStatus(
     void probe(options);
   }
 
+  const cancelOutdated = useEffectEvent(() => {
+    const running = pending.getState();
+    if (running && running.configKey !== configKey) cancel();
+  });
+  useEffect(() => cancelOutdated(), [configKey]);
+
   const lastAutoProbe = useRef<{ id: string; configKey: string }>(undefined);
   const probeAutomatically = useEffectEvent(() => {
     if (!outdated && lastAutoProbe.current?.id === id && lastAutoProbe.current.configKey === configKey) return;
