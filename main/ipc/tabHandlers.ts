@@ -4,8 +4,7 @@ import { z } from 'zod';
 import { notStored } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
-import { sessionScopeSchema } from '@/shared/types/session';
-import { localCwd } from '@/shared/utils/sessions';
+import { isRemoteSession, sessionScopeSchema } from '@/shared/types/session';
 import { type Handlers, on } from './registerHandler';
 import { PAGE_STEPS, runPurgeSteps, STOP_STEPS, TERMINAL_STEPS, undeletedError, WORKTREE_STEPS } from './sessionPurge';
 import type { IpcServices } from './services';
@@ -71,13 +70,20 @@ export function tabHandlers(services: IpcServices): Handlers {
 async function renameSession(services: IpcServices, sessionId: string, title: string): Promise<void> {
   const { acpHandler, sessionManager, sessionStore } = services;
   const id = await sessionManager.resolveFileId(sessionId);
-  if (acpHandler.getSessionState(id)) {
+  const session = await sessionStore.get(id);
+  const isOpen = acpHandler.getSessionState(id) !== null;
+  if (!isOpen && !session) throw new Error(`renameSession: unknown session ${sessionId}`);
+  if (session && isRemoteSession(session)) {
+    // Without a connection to its workspace, the agent gets the title with the next prompt.
+    const isTitleUnsent = await acpHandler.setSessionTitle(id, title).then(
+      () => false,
+      () => true,
+    );
+    await sessionStore.update(id, { isTitleUnsent });
+  } else if (isOpen) {
     await acpHandler.setSessionTitle(id, title);
-  } else {
-    const session = await sessionStore.get(id);
-    if (!session) throw new Error(`renameSession: unknown session ${sessionId}`);
-    const cwd = localCwd(session);
-    if (session.acpSessionId && cwd) await appendCliSessionInfo(cwd, session.acpSessionId, title);
+  } else if (session?.acpSessionId && session.cwd) {
+    await appendCliSessionInfo(session.cwd, session.acpSessionId, title);
   }
   if (!(await sessionStore.rename(id, title))) {
     throw notStored('The new title');

@@ -9,6 +9,7 @@ import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTrack
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import { AgentRunStreamer, UNANNOUNCED_RUN_IDLE_MS } from './agentRunStreamer';
 import { SteerEchoes } from './steerEchoes';
 
@@ -19,6 +20,7 @@ let releaseRun: () => void;
 let isPromptAnnounced: boolean;
 let isRemote: boolean;
 let isWaitingForUser: boolean;
+let waitingSteers: string[] | undefined;
 let streamer: AgentRunStreamer;
 const status = {
   sendAccepted: vi.fn(async () => {}),
@@ -37,6 +39,7 @@ beforeEach(() => {
   isPromptAnnounced = false;
   isRemote = false;
   isWaitingForUser = false;
+  waitingSteers = undefined;
   const pageMessenger = new PageMessenger();
   pageMessenger.setEmitter((event) => events.push(event));
   const acpHandler: Partial<AcpHandler> = {
@@ -53,7 +56,10 @@ beforeEach(() => {
   streamer = new AgentRunStreamer({
     steerEchoes,
     pageMessenger,
-    sessionStore: {} as SessionStore,
+    sessionStore: {
+      get: async () => ({ waitingSteers }),
+      forgetWaitingSteers: async () => null,
+    } as never as SessionStore,
     acpHandler: acpHandler as AcpHandler,
     sessionStatusPolicy: status as unknown as TurnStatus,
     pendingSends: { isAnnounced: () => isPromptAnnounced },
@@ -62,6 +68,15 @@ beforeEach(() => {
 
 const types = () => events.map(({ type }) => type);
 const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+it('returns the waiting steers of a turn that has continued in its workspace if the user stops it', async () => {
+  isRemote = true;
+  waitingSteers = ['Left'];
+  streamer.onRunStart('s', 'acp', TURN_CONTINUED_REASON);
+  await settled();
+  await streamer.cancel('s');
+  expect(events).toContainEqual({ type: 'steerQueueDropped', sessionId: 's', steering: ['Left'] });
+});
 
 it('reports the end of a turn after a pending restart, unless a new prompt has begun in the meantime', async () => {
   for (const begun of [false, true]) {

@@ -7,6 +7,8 @@ import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { nextTurnSeq, type TurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import type { PendingSends } from './pendingSends';
 import type { ToolSegment } from './streamContext';
 import { readStream, type StreamReader, type StreamReaderDeps } from './streamReader';
@@ -38,7 +40,10 @@ interface AdoptedRun {
   wasBusy?: boolean;
 }
 
-type Deps = StreamReaderDeps & { pendingSends: Pick<PendingSends, 'isAnnounced'> };
+type Deps = StreamReaderDeps & {
+  pendingSends: Pick<PendingSends, 'isAnnounced'>;
+  sessionStore: Pick<SessionStore, 'get' | 'forgetWaitingSteers'>;
+};
 
 export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
@@ -78,6 +83,16 @@ export class AgentRunStreamer implements RunBoundary {
     clearTimeout(run.idleTimer);
     run.idleTimer = undefined;
     if (reason) this.deps.pageMessenger.post({ type: 'backgroundRunStarted', sessionId, reason });
+    if (reason === TURN_CONTINUED_REASON) void this.takeOverSteers(run);
+  }
+
+  /** The agent may not have picked up all steers of the turn yet. If the user stops it, they return to the composer. */
+  private async takeOverSteers({ sessionId, pendingSteers }: AdoptedRun): Promise<void> {
+    const { sessionStore } = this.deps;
+    const { waitingSteers = [] } = (await sessionStore.get(sessionId)) ?? {};
+    if (waitingSteers.length === 0) return;
+    pendingSteers.push(...waitingSteers.map((text) => ({ text })));
+    await sessionStore.forgetWaitingSteers(sessionId, false);
   }
 
   onRunEnd(sessionId: string, stopReason?: string): void {

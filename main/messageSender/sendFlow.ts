@@ -147,7 +147,8 @@ async function beginTurn(
   const keepsTitle = isNew && (record.acpSessionId !== undefined || hasChosenTitle(record));
   // The user may have renamed the session while it was starting.
   const title = sessionStore.findMetaSync(sessionId)?.title ?? record.title;
-  if (record.scheduledRun || keepsTitle || title !== record.title) pushTitle(deps, { ...record, title });
+  if (record.scheduledRun || record.isTitleUnsent || keepsTitle || title !== record.title)
+    pushTitle(deps, { ...record, title });
   const sendable = await resolveAttachments(deps, sessionId, send.message);
   if (!sendable) return 'unsendable';
   try {
@@ -281,9 +282,14 @@ function reportFailedStart({ pageMessenger }: MessageSenderDeps, sessionId: stri
   pageMessenger.error(sessionId, 'Authentication required', errorMessage(error));
 }
 
-function pushTitle({ acpHandler }: MessageSenderDeps, { id, title, scheduledRun }: Session): void {
+function pushTitle({ acpHandler, sessionStore }: MessageSenderDeps, session: Session): void {
+  const { id, title, scheduledRun, isTitleUnsent } = session;
   const failure = `${scheduledRun ? 'scheduled run: ' : ''}title push to agent failed`;
-  acpHandler.setSessionTitle(id, title).catch((error: unknown) => log.warn({ sessionId: id }, failure, error));
+  const push = async () => {
+    await acpHandler.setSessionTitle(id, title);
+    if (isTitleUnsent) await sessionStore.update(id, { isTitleUnsent: false });
+  };
+  push().catch((error: unknown) => log.warn({ sessionId: id }, failure, error));
 }
 
 /** Returns `undefined` if an attached file is gone; the page has been told which one. */

@@ -31,7 +31,7 @@ export interface ConnectableTurns {
 }
 
 export interface IncompleteConversationsDeps extends Pick<TabServices, 'emit' | 'sessionManager'> {
-  sessionStore: Pick<SessionStore, 'get' | 'notePromptReturned'>;
+  sessionStore: Pick<SessionStore, 'get' | 'notePromptReturned' | 'forgetWaitingSteers'>;
   messageSender: ConnectableTurns;
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'backgroundTaskUpdated' | 'backgroundWork'>;
   /** Called when the agent has finished the session's compaction but could not report it. */
@@ -118,7 +118,10 @@ export class IncompleteConversations {
       return false;
     });
     if (mayRetry) this.retries.set(id, setTimeout(() => void this.retry(id), RETRY_DELAY_MS).unref());
-    if (messageSender.isBusy(id)) this.add(id);
+    const isBusy = messageSender.isBusy(id);
+    // The turn for which these steers were meant has ended in the workspace, where the agent has picked them up.
+    if (session.waitingSteers && !isBusy && !mayRetry) await this.deps.sessionStore.forgetWaitingSteers(id, true);
+    if (isBusy) this.add(id);
     // A new connection may already have begun to read the log.
     else if (!this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAboutLog(id));
   }

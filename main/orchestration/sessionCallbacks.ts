@@ -91,8 +91,9 @@ export class SessionCallbackDispatcher {
     return {
       onSessionTitle: (id, title) =>
         this.forSession(id, 'session title', (sessionId) => {
-          // A run of a scheduled task keeps its task's name.
-          if (sessionStore.findMetaSync(sessionId)?.scheduledRun) return;
+          const session = sessionStore.findMetaSync(sessionId);
+          // A run of a scheduled task keeps its task's name, and an agent that is connected again repeats its old title.
+          if (session?.scheduledRun || session?.isTitleUnsent) return;
           sessionStore
             .rename(sessionId, title)
             .catch((error: unknown) => log.error({ sessionId }, 'could not store the new title', error));

@@ -237,10 +237,9 @@ export class SessionSwitchService {
     const text = firstPrompt?.text ?? sessionManager.getDraft(id);
     if (text) emit({ type: 'restoreDraft', promptId: firstPrompt?.id, text, scope, sessionId: id });
     // The application exited during the turn for which these steers were meant.
-    if (session.waitingSteers && !isRunning()) {
-      if (!isRemoteSession(session))
-        emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
-      await sessionStore.forgetWaitingSteers(id);
+    if (session.waitingSteers && !isRunning() && !isRemoteSession(session)) {
+      emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
+      await sessionStore.forgetWaitingSteers(id, false);
     }
     // Emit these directly instead of through the messenger, which would show their desktop notifications again.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);

@@ -13,7 +13,6 @@ import { makePrivateDir } from '@/main/core/privateFiles';
 import type { Project } from '@/shared/types/project';
 import {
   getSessionModel,
-  isRemoteSession,
   isSessionId,
   type PermissionMode,
   type QueuedMessage,
@@ -200,6 +199,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
       ...(snapshot.messages.length === 0 && { takenBack: withTakenBack(current, options.baselineMessageCount) }),
       lastUserPromptAt: snapshot.lastUserPromptAt,
       updatedAt: snapshot.updatedAt,
+      // An agent in a remote workspace may still be working, and refuse the prompt.
+      waitingSteers: current.waitingSteers,
       ...(current.scheduledRun &&
         snapshot.scheduledRun?.replied && { scheduledRun: { ...current.scheduledRun, replied: true } }),
     }));
@@ -298,14 +299,13 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   /**
-   * Clears the steers that were still waiting. In a remote workspace the turn has continued and the agent receives
-   * them, so there they become part of the conversation.
+   * Clears the steers that were still waiting. If the agent has picked them up in the meantime, they become part of the
+   * conversation.
    */
-  forgetWaitingSteers(id: string): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, (record) => {
-      const { waitingSteers = [], messages } = record;
+  forgetWaitingSteers(id: string, areTaken: boolean): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, ({ waitingSteers = [], messages }) => {
       const taken = waitingSteers.map((content) => ({ role: 'user' as const, content, timestamp: Date.now() }));
-      return { waitingSteers: undefined, ...(isRemoteSession(record) && { messages: [...messages, ...taken] }) };
+      return { waitingSteers: undefined, ...(areTaken && { messages: [...messages, ...taken] }) };
     });
   }
 

@@ -103,6 +103,8 @@ export const sessionSchema = z.object({
   /** The agent's id for the conversation. The agent's log file is also named after it. */
   acpSessionId: z.string().optional(),
   title: z.string(),
+  /** The user chose the title while the session had no connection to its workspace, so the agent still has another. */
+  isTitleUnsent: z.boolean().optional(),
   createdAt: z.string(),
   updatedAt: z.string(),
   lastUserPromptAt: z.string().optional(),

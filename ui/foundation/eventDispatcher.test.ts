@@ -12,7 +12,8 @@ import { useSubagentStore } from './stores/subagentStore';
 import { useUiStore } from './stores/uiStore';
 
 const bridge = {
-  getAgentCapabilities: vi.fn(),
+  getAgentCapabilities: vi.fn(async (): Promise<unknown> => ({ ok: true, data: {} })),
+  getCapabilities: async () => ({ ok: true, data: undefined }),
   markSessionSeen: vi.fn(async () => ({ ok: true, data: undefined })),
 };
 const received: unknown[] = [];
@@ -136,6 +137,15 @@ it('sends requests of subagents to the subagent store', () => {
   expect(received).toEqual(['requestApproval']);
   dispatch({ type: 'approvalCancelled', sessionId: 's1', toolCallIds: ['t'], subagentSessionId: 'child' });
   expect(useSubagentStore.getState().pendingApprovals).toEqual([]);
+});
+
+it('keeps the requests from subagents in remote workspaces if the local agent is restarted', () => {
+  const remote = { ...(meta('away', 'code') as object), environment: { kind: 'remote', workspaceId: 'w' } } as never;
+  useSessionDataStore.setState({ sessions: [meta('s1', 'chat'), remote] });
+  for (const sessionId of ['s1', 'away'])
+    dispatch({ type: 'requestApproval', sessionId, toolCallId: 't', options: [], subagentSessionId: 'child' });
+  dispatch({ type: 'harnessRestarted', restartGeneration: 1 });
+  expect(useSubagentStore.getState().pendingApprovals.map(({ sessionId }) => sessionId)).toEqual(['away']);
 });
 
 it.each([

@@ -434,6 +434,23 @@ it('reports why a session cannot be connected', async () => {
   expect(provider.isRunning).toBe(false);
 });
 
+it('says why the connection has ended, even if the agent was waiting for an answer', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { state, closed } = await dial(provider);
+  const onPermissionRequest = vi.fn(async () => {
+    await closed;
+    return { outcome: 'cancelled' as const };
+  });
+  const handler = { onPermissionRequest, cancelPermissionRequests: () => ({ toolCallIds: [] }) };
+  provider.setRequestHandler(state.acpSessionId, handler as unknown as AcpRequestHandler);
+  const turn = prompt(provider, state.acpSessionId, [{ run: 'true' }]);
+  await expect.poll(() => onPermissionRequest.mock.calls).toHaveLength(1);
+  workspaces.setScript({ now: 4002 });
+  await turn.ended;
+  expect(turn.error).toMatch(/^the remote session was taken over/);
+});
+
 it('ignores the late end of an older connection', async () => {
   await worker.createSession(address());
   const provider = client();

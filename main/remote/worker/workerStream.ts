@@ -172,8 +172,8 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
   };
 }
 
-const connectionClosed = (cause?: unknown): RemoteSessionError =>
-  new RemoteSessionError('the worker connection is closed', cause);
+/** Not a `RemoteSessionError`, which would end the running turn, although the agent continues it after the next dial. */
+const connectionClosed = (cause?: unknown): Error => new Error('the worker connection is closed', { cause });
 
 function classifyClose(code: number, reason: string): RemoteSessionTypedError | undefined {
   const because = reason && `: ${reason}`;

@@ -52,7 +52,7 @@ interface RunningPrompt {
   /** How many earlier prompts and steers had the same text. */
   earlier: number;
   /** Ends the turn. Set if the agent can't do that itself, because the prompt's connection was lost. */
-  answer?(response: PromptResponse | Promise<never>): void;
+  answer?(response: PromptResponse | Error): void;
 }
 
 export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProvider {
@@ -136,7 +136,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.releaseRequests();
     this.reportLink(null);
     this.remoteTurn.forget();
-    this.prompt?.answer?.(Promise.reject(error));
+    this.prompt?.answer?.(error);
     this.prompt = undefined;
     this.deps.requestHandlersBySession.clear();
     for (const sessionId of this.deps.streamRouter.sessionIds) this.reportRunEnd(sessionId, 'error');
@@ -156,7 +156,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.conversation = conversation;
     if (this.prompt && !this.hasReceived(this.prompt, sessionId, isRunning)) {
       const error = Object.assign(new Error(NOT_DELIVERED), { data: { kind: 'stream_interrupted' } });
-      this.prompt.answer?.(Promise.reject(error));
+      this.prompt.answer?.(error);
       this.prompt = undefined;
     }
     const { prompt } = this;
@@ -315,7 +315,9 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
         if (isRefused) this.prompts.splice(this.prompts.lastIndexOf(text), 1);
         const isLinkLost = connection.signal.aborted && extractTurnErrorData(error).kind === 'transport_failure';
         if (!isLinkLost || this.prompt !== running) throw error;
-        return await new Promise((resolve) => (running.answer = resolve));
+        return await new Promise((resolve, reject) => {
+          running.answer = (response) => (response instanceof Error ? reject(response) : resolve(response));
+        });
       } finally {
         if (!connection.signal.aborted) this.stop = undefined;
       }
