@@ -2,7 +2,6 @@
 import type { MainEventOf } from '@/bridge/events';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { attachmentKey } from '@/shared/utils/attachments';
-import { useSessionUiStore } from '../stores/sessionUiStore';
 import { keepEqual } from '../stores/storeUpdates';
 import { buildLoadedCollections, pruneInactiveSessionTranscripts } from './loadedTranscript';
 import { isBeingOpened } from './openRequests';
@@ -63,26 +62,15 @@ export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial
  * selection or its tab was closed.
  */
 function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): string | undefined {
-  const { openIds, activeSessionId: current, isComposingNew } = state;
+  const { scope, openIds, activeSessionId: current, isComposingNew } = state;
   const { activeSessionId: offered } = event;
   if (current !== undefined && isBeingOpened(current)) return current;
   if (offered === null) return undefined;
   const isOpen = (id: string) => event.tabs.some((tab) => tab.id === id);
-  const isFree =
-    current === undefined
-      ? !isComposingNew && !isOfOtherProject(event, offered)
-      : openIds.includes(current) && !isOpen(current);
+  // In a project without sessions, nothing is selected either. Another project's session must not replace its composer.
+  const isUndecided = !isComposingNew && (scope === 'chat' || openIds.length === 0);
+  const isFree = current === undefined ? isUndecided : openIds.includes(current) && !isOpen(current);
   return isFree && isOpen(offered) ? offered : current;
-}
-
-/**
- * If the chosen project has no sessions, its composer is shown. Another project's session must not replace it while the
- * user is typing. Chats are listed whatever their project is.
- */
-function isOfOtherProject({ scope, tabs }: MainEventOf<'tabState'>, sessionId: string): boolean {
-  const { activeProject } = useSessionUiStore.getState();
-  if (scope === 'chat' || activeProject.view === 'all') return false;
-  return tabs.find(({ id }) => id === sessionId)?.projectId !== activeProject.projectId;
 }
 
 /** A conversation whose turn is still running is newer than its stored version. */

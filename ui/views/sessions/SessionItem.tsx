@@ -1,6 +1,6 @@
 // A session's row in the sidebar: its status, title and actions.
 import { Archive, ArchiveRestore, Pin, Trash2 } from 'lucide-react';
-import { memo, useEffect } from 'react';
+import { memo } from 'react';
 import type { SessionPatch } from '@/bridge/operations';
 import { isRemoteSession, type SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
@@ -67,7 +67,7 @@ function SessionStatusIndicator({ session }: { session: SessionMeta }) {
   );
 }
 
-export interface SessionItemProps {
+interface SessionItemProps {
   session: SessionMeta;
   active: boolean;
   /** The row is the one that Tab focuses in the list. */
@@ -75,20 +75,12 @@ export interface SessionItemProps {
   pinning?: boolean;
   onSelect(session: SessionMeta): void;
   onDelete(session: SessionMeta): void;
-  /** Called with the session's id when the user begins to rename it, and without one when they have finished. */
-  onRenaming(sessionId?: string): void;
 }
 
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
-  const { session, active, isStop, pinning, onSelect, onDelete, onRenaming } = props;
+  const { session, active, isStop, pinning, onSelect, onDelete } = props;
   const { id, title, pinned, archived } = session;
   const { titleRef, ...renaming } = useInlineRename(title, (next) => rename(session, next));
-  const isRenamed = renaming.renaming;
-  useEffect(() => {
-    if (!isRenamed) return undefined;
-    onRenaming(id);
-    return () => onRenaming();
-  }, [isRenamed, id, onRenaming]);
 
   if (renaming.renaming) return <RenamedRow id={id} renaming={renaming} ariaLabel="Rename session" />;
   const name = title || 'session';

@@ -1,6 +1,6 @@
 // The sidebar of a mode that groups its sessions into collapsible sections.
 import { Archive, ChevronRight, Ellipsis, Trash2 } from 'lucide-react';
-import { useCallback, useMemo, useRef, useState, type ReactElement, type ReactNode } from 'react';
+import { useCallback, useMemo, useRef, type ReactElement, type ReactNode } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
 import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
@@ -21,7 +21,7 @@ import { SIDEBAR_TESTID, USER_CONTENT } from '@/ui/foundation/telemetry/capture/
 import { ClearArchiveDialog, DeleteSessionDialog } from './ArchiveDialogs';
 import { LongList } from './LongList';
 import { openSession } from './openSession';
-import { SessionItem, type SessionItemProps } from './SessionItem';
+import { SessionItem } from './SessionItem';
 import { NewEntityButton, SidebarCollapseButton, SidebarSearchButton } from './sidebarControls';
 import type { SessionSidebarViewModel } from './useSessionSidebar';
 import { useSidebarCollapsedSections } from './useSidebarCollapsedSections';
@@ -48,23 +48,17 @@ export const WITH_SECTION =
 /** How many rows a long project group shows before the user expands it. */
 const PROJECT_GROUP_ROW_LIMIT = 5;
 
-/**
- * Always includes the active session: if it would be hidden, it comes first. The session that the user is renaming stays
- * too, because the rest of its name would otherwise go to the composer.
- */
+/** Always includes the active session: if it would be hidden, it comes first. */
 export function windowProjectGroupSessions(
   sessions: readonly SessionMeta[],
   activeSessionId: string | undefined,
   open: boolean,
-  renamedId?: string,
   limit = PROJECT_GROUP_ROW_LIMIT,
 ): { visible: readonly SessionMeta[]; hiddenCount: number } {
   if (open || sessions.length <= limit) return { visible: sessions, hiddenCount: 0 };
   const active = sessions.findIndex(({ id }) => id === activeSessionId);
-  const first = active >= limit ? [sessions[active]!, ...sessions.slice(0, limit - 1)] : sessions.slice(0, limit);
-  const renamed = sessions.filter((session) => session.id === renamedId && !first.includes(session));
-  const visible = [...first, ...renamed];
-  return { visible, hiddenCount: sessions.length - visible.length };
+  const visible = active >= limit ? [sessions[active]!, ...sessions.slice(0, limit - 1)] : sessions.slice(0, limit);
+  return { visible, hiddenCount: sessions.length - limit };
 }
 
 interface SessionHeaderProps {
@@ -209,10 +203,9 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
   const seeMoreKey = `${useSessionScope()}:${key}`;
   const showsAll = useUiStore(({ sidebar }) => !!sidebar.seeMoreOpen[seeMoreKey]);
   const isGroup = isProjectGroupSectionKey(key);
-  const [renamedId, setRenamedId] = useState<string>();
   const { visible, hiddenCount } = useMemo(
-    () => windowProjectGroupSessions(sessions, activeSessionId, showsAll || !isGroup, renamedId),
-    [sessions, activeSessionId, showsAll, isGroup, renamedId],
+    () => windowProjectGroupSessions(sessions, activeSessionId, showsAll || !isGroup),
+    [sessions, activeSessionId, showsAll, isGroup],
   );
   const showsRows = !collapsed && visible.length > 0;
   const heading = useRef<HTMLButtonElement>(null);
@@ -242,7 +235,7 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
         </button>
         {menu}
       </div>
-      {showsRows && <Rows {...rowsProps} sessions={visible} label={label} sectionKey={key} onRenaming={setRenamedId} />}
+      {showsRows && <Rows {...rowsProps} sessions={visible} label={label} sectionKey={key} />}
       {!collapsed && isGroup && sessions.length > PROJECT_GROUP_ROW_LIMIT && (
         <button
           type="button"
@@ -262,10 +255,9 @@ function Rows({
   pinning,
   onSelect,
   onDelete,
-  onRenaming,
   label,
   sectionKey,
-}: RowsProps & Pick<SessionItemProps, 'onRenaming'> & { label: string; sectionKey: string }) {
+}: RowsProps & { label: string; sectionKey: string }) {
   const { stopIndex, listProps } = useRowFocus(
     useMemo(() => sessions.map(({ id }) => id), [sessions]),
     activeSessionId,
@@ -285,7 +277,6 @@ function Rows({
             pinning={pinning}
             onSelect={select}
             onDelete={onDelete}
-            onRenaming={onRenaming}
           />
         )}
       />

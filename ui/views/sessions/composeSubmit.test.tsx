@@ -224,18 +224,22 @@ it('returns a prompt to its project if the session could not be created, and rep
   expect(screen.getByRole('button', { name: 'Project: B' })).toBeTruthy();
 });
 
-it('continues in the background if the user changes the session or mode, without switching back', async () => {
+it.each([
+  ['another session', 'other'],
+  ['a project without sessions', undefined],
+])('continues in the background if the user opens %s and leaves the mode', async (_, opened) => {
   filterBy({ view: 'project', projectId: 'a' });
   show();
   write('Fix it');
   await pressSend();
   act(() => store.getState().setActiveSession('other'));
   filterBy({ view: 'project', projectId: 'b' });
+  act(() => store.getState().setActiveSession(opened));
   write('for later');
   cleanup();
   await creation.resolve(created);
   expect(words()).toEqual(['Fix it']);
-  expect([store.getState().activeSessionId, ...drafts()]).toEqual(['other', 'for later', '']);
+  expect([store.getState().activeSessionId, ...drafts()]).toEqual([opened, 'for later', '']);
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'b' });
 });
 

@@ -106,12 +106,12 @@ export async function replaceComposer(
  * Selecting the new session would then move text into it that is meant for something else.
  */
 function shouldSelectCreatedSession(
-  { scope, firstPrompts, activeSessionId, isComposingNew }: SessionStoreValues,
+  { scope, firstPrompts, activeSessionId }: SessionStoreValues,
   createdId: string,
   { promptId, projectId }: NewSessionInput,
 ): boolean {
   if (!firstPrompts.some(({ id, ownsComposer }) => id === promptId && ownsComposer)) return false;
-  return isComposingNew
+  return activeSessionId === undefined
     ? projectId === undefined || currentLaunchProjectId(scope) === projectId
-    : activeSessionId === undefined || activeSessionId === createdId;
+    : activeSessionId === createdId;
 }
