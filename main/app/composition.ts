@@ -89,7 +89,6 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit,
     configManager,
     sessionStore,
-    getSessionSwitch: () => sessionSwitch,
     iconPath,
   });
   const core = createAcpCore({ host, sessionStore, unsentPrompts, nativeNotifications });

@@ -1,24 +1,17 @@
-// Connects desktop notifications with the conversations: provides their titles, and opens one when its notification is
+// Connects desktop notifications with the conversations: provides their titles, and shows one when its notification is
 // clicked.
 import type { Emit } from '@/bridge/events';
 import type { ConfigManager } from '@/main/core/config/configManager';
-import { loggedMessage } from '@/main/core/errors';
-import { createLogger } from '@/main/core/logging';
 import { getCurrentWindow, showCurrentWindow } from '@/main/core/window/mainWindow';
-import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { NativeNotificationService, setNativeNotifications } from '@/main/workspace/nativeNotifications';
 import type { Shell } from '@/shell/contract';
-
-const log = createLogger('notifications');
 
 export interface NotificationDeps {
   shell: Shell;
   emit: Emit;
   configManager: ConfigManager;
   sessionStore: SessionStore;
-  /** A function, because the session switch is created after the notifications. */
-  getSessionSwitch(): SessionSwitchService;
   iconPath: string;
 }
 
@@ -32,7 +25,7 @@ export function createNativeNotifications(deps: NotificationDeps): NativeNotific
         getSettings: () => configManager.getConfig().notifications,
         isWindowFocused: () => getCurrentWindow()?.isFocused() ?? false,
         getConversationTitle: (sessionId) => sessionStore.findMetaSync(sessionId)?.title,
-        onNavigateToSession: (sessionId) => openConversation(deps, sessionId),
+        onNavigateToSession: async (sessionId) => showConversation(deps, sessionId),
         iconPath,
       })
     : undefined;
@@ -40,15 +33,10 @@ export function createNativeNotifications(deps: NotificationDeps): NativeNotific
   return service;
 }
 
-async function openConversation(deps: NotificationDeps, sessionId: string): Promise<void> {
-  const { shell, emit, sessionStore, getSessionSwitch } = deps;
+function showConversation({ shell, emit, sessionStore }: NotificationDeps, sessionId: string): void {
   showCurrentWindow(shell);
-  // Don't switch to a session that has been deleted in the meantime: `switch` would create an empty one.
-  if (!sessionStore.findMetaSync(sessionId)) return;
-  try {
-    const session = await getSessionSwitch().switchUnlessLeft(sessionId);
-    if (session) emit({ type: 'navigateToSession', sessionId: session.id, scope: session.scope });
-  } catch (error) {
-    log.warn({ sessionId, error: loggedMessage(error) }, 'openSession before navigate failed');
-  }
+  // The session may have been deleted in the meantime.
+  const session = sessionStore.findMetaSync(sessionId);
+  // The page opens it like a clicked row in a sidebar, so that it can't replace anything the user opens later.
+  if (session) emit({ type: 'navigateToSession', sessionId, scope: session.scope });
 }

@@ -103,7 +103,7 @@ it('does not let an earlier click replace a new chat, and keeps the draft of tha
   const clicks = [sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!, 'kept')];
   await Promise.resolve();
   await sessionSwitch.startNewChat('chat');
-  expect(await Promise.all(clicks)).toMatchObject([{ id: ids[0] }, null]);
+  await Promise.all(clicks);
   expect(sessionManager.activeSessionId).toBeUndefined();
   expect(
     shown()
@@ -111,13 +111,6 @@ it('does not let an earlier click replace a new chat, and keeps the draft of tha
       .at(-1),
   ).toBe('tabState null');
   expect(sessionManager.getDraft(ids[1]!)).toBe('kept');
-});
-
-it('says whether the user has opened something else while a clicked notification opened its session', async () => {
-  const clicked = sessionSwitch.switchUnlessLeft(ids[0]!);
-  await sessionSwitch.switch(ids[1]!);
-  expect(await clicked).toBeNull();
-  expect(await sessionSwitch.switchUnlessLeft(ids[0]!)).toMatchObject({ id: ids[0] });
 });
 
 it('opens a session that took long to create, unless the user has opened something else', async () => {
@@ -321,7 +314,8 @@ it('still shows the next conversation after one that cannot be read', async () =
   const failed = sessionSwitch.switch('unknown');
   const next = sessionSwitch.switch(ids[2]!);
   await expect(failed).rejects.toThrow('no access');
-  expect(await next).toMatchObject({ id: ids[2] });
+  await next;
+  expect(sessionManager.activeSessionId).toBe(ids[2]);
 });
 
 it('sends only the newest of several waiting lists', async () => {

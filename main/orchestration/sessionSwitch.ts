@@ -104,11 +104,8 @@ export class SessionSwitchService {
     return result;
   }
 
-  /**
-   * Accepts the application's id or the agent's. Returns null if there is nothing to open, or if the user has begun a
-   * new chat in the meantime.
-   */
-  switch(id: string, draft?: string): Promise<Session | null> {
+  /** Accepts the application's id or the agent's. Opens nothing if the user has begun a new chat in the meantime. */
+  switch(id: string, draft?: string): Promise<void> {
     this.handleNewPage();
     this.latestRequest[this.scopeOf(id)] = ++this.requestCount;
     const request: WaitingSwitch = { id, isDropped: false };
@@ -118,16 +115,7 @@ export class SessionSwitchService {
       if (!request.isDropped) return this.open(id, draft);
       const { sessionManager } = this.deps;
       if (draft !== undefined) sessionManager.setDraft(await sessionManager.resolveFileId(id), draft);
-      return null;
     });
-  }
-
-  /** Does the same, but also returns null if the user has opened something else before the session was open. */
-  async switchUnlessLeft(id: string): Promise<Session | null> {
-    const opening = this.switch(id);
-    const request = this.requestCount;
-    const session = await opening;
-    return request === this.requestCount ? session : null;
   }
 
   /**
@@ -165,16 +153,15 @@ export class SessionSwitchService {
     });
   }
 
-  private async open(id: string, draft?: string): Promise<Session | null> {
+  private async open(id: string, draft?: string): Promise<void> {
     const { sessionManager } = this.deps;
     const opening = sessionManager.openSession(id);
     this.opening = opening.catch(() => {});
     const session = await opening;
-    if (!session) return null;
+    if (!session) return;
     if (draft !== undefined) sessionManager.setDraft(session.id, draft);
     emitTabState(this.deps, session.scope);
     await this.present(session, true);
-    return session;
   }
 
   /** Sends the active session of a mode to the page again. */

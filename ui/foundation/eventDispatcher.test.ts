@@ -15,6 +15,7 @@ const bridge = {
   getAgentCapabilities: vi.fn(async (): Promise<unknown> => ({ ok: true, data: {} })),
   getCapabilities: async () => ({ ok: true, data: undefined }),
   markSessionSeen: vi.fn(async () => ({ ok: true, data: undefined })),
+  openSession: vi.fn(async (_sessionId: string) => ({ ok: true, data: undefined })),
 };
 const received: unknown[] = [];
 const word = (token: string, more = {}): MainEvent => ({
@@ -177,11 +178,12 @@ it('announces the title of a session that needs input while another one is on sc
   expect(announcementAfterRequest()).toBe(announcement);
 });
 
-it('opens a session in the mode that is actually shown', () => {
+it('shows the session of a clicked notification before it has loaded, in the mode that is actually shown', () => {
   useUiStore.setState({ activeAppMode: 'code' });
   // This build doesn't offer design mode.
   dispatch({ type: 'navigateToSession', sessionId: 'd1', scope: 'design' });
   expect([useUiStore.getState().activeAppMode, useChatStore.getState().activeSessionId]).toEqual(['chat', 'd1']);
+  expect(bridge.openSession.mock.calls).toEqual([['d1']]);
 });
 
 it('keeps the latest reply about the agent’s capabilities', async () => {

@@ -12,7 +12,7 @@ import { applyCopyToChat } from './panel/copyToChat';
 import { getEventSessionId, type SessionEvent } from './session/applyEvent';
 import { type ModeSessionStore, useChatStore } from './session/sessionStore';
 import { announceTurnEnd } from './session/turnEndAnnouncement';
-import { commitActiveSession, streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
+import { openCommittedSession, streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
 import { useAuthStore } from './stores/authStore';
 import { useConnectorStore } from './stores/connectorStore';
 import { useCodeTerminalStore } from './stores/codeTerminalStore';
@@ -346,7 +346,8 @@ export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>):
   useLightboxStore.getState().close();
   useUiStore.getState().setActiveAppMode(scope);
   // Uses the mode that is actually shown, because not every build offers all of them.
-  commitActiveSession(useUiStore.getState().activeAppMode, event.sessionId);
+  const { activeAppMode } = useUiStore.getState();
+  void openCommittedSession(activeAppMode, event.sessionId, () => ipc.openSession(event.sessionId));
 }
 
 export function routeCwd(event: MainEventOf<'cwd'>): void {

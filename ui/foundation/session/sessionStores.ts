@@ -3,6 +3,7 @@ import type { SessionScope } from '@/shared/types/session';
 import { loggableError } from '../errorMessage';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { useSessionUiStore } from '../stores/sessionUiStore';
+import { showToast } from '../toast';
 import { whileOpening } from './openRequests';
 import { type ModeSessionStore, useChatStore, useCodeSessionStore, useDesignSessionStore } from './sessionStore';
 
@@ -47,6 +48,11 @@ export function rollbackCommittedSession(scope: SessionScope, sessionId: string,
   else commitActiveSession(scope, prev.activeSessionId);
 }
 
+export function showOpenError(error: unknown): void {
+  console.error('[openSession] failed:', loggableError(error));
+  showToast('error', error instanceof Error ? error.message : 'The conversation could not be opened.');
+}
+
 /**
  * Shows a session immediately and has `dispatch` open it in the main process. Never rejects: a failure undoes the
  * selection.
@@ -55,7 +61,7 @@ export async function openCommittedSession(
   scope: SessionScope,
   sessionId: string,
   dispatch: () => Promise<unknown>,
-  onOpenError: (error: unknown) => void = (error) => console.error('Session open failed:', loggableError(error)),
+  onOpenError: (error: unknown) => void = showOpenError,
 ): Promise<void> {
   const prev = currentSelection(scope);
   commitActiveSession(scope, sessionId);

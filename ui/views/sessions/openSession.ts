@@ -1,16 +1,9 @@
 // Opens sessions from the sidebars.
 import type { SessionScope } from '@/shared/types/session';
-import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { focusConversation } from '@/ui/foundation/kit/returnFocus';
 import { whileOpening } from '@/ui/foundation/session/openRequests';
-import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
-import { showToast } from '@/ui/foundation/toast';
-
-function showOpenError(error: unknown): void {
-  console.error('[openSession] failed:', loggableError(error));
-  showToast('error', error instanceof Error ? error.message : 'The conversation could not be opened.');
-}
+import { openCommittedSession, showOpenError, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 
 /** Selects the session immediately. Use `switchTab` if the session is open as a tab, otherwise `openSession`. */
 export async function openSession(
@@ -21,7 +14,7 @@ export async function openSession(
   // A conversation that opens takes the focus from the clicked row. One that is already open has to be given it.
   const isOpen = streamStoreForScope(scope).getState().activeSessionId === sessionId;
   if (isOpen && !document.activeElement?.matches(':focus-visible')) focusConversation();
-  await openCommittedSession(scope, sessionId, () => ipc[operation](sessionId), showOpenError);
+  await openCommittedSession(scope, sessionId, () => ipc[operation](sessionId));
 }
 
 /** For a session that is already selected: the main process opens it and sends its conversation. */
