@@ -88,7 +88,9 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
         {begins ? (
           <NewSessionScreen>
             {/* Wait until the open chat is known, because it would replace the composer and its text. */}
-            {isRestored && <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />}
+            {isRestored && (
+              <EmptyStateComposer mode="chat" onSubmit={(input) => handleNewChat(input, activeSessionId)} />
+            )}
           </NewSessionScreen>
         ) : (
           <OpenChat isSidebarHidden={isSidebarHidden} />

@@ -7,7 +7,7 @@ import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatStore as store } from '@/ui/foundation/session/sessionStore';
-import { newSessionDraft } from '@/ui/foundation/session/testing/testSession';
+import { loaded, newSessionDraft } from '@/ui/foundation/session/testing/testSession';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { ViewSession } from '../shell/ViewSession';
 import { ChatViewContainer } from './ChatViewContainer';
@@ -282,18 +282,20 @@ it('stays in another chat that was opened while the new one was being created', 
   expect(words('new')).toEqual(['Hello']);
 });
 
-it('uses the chat on screen if it is still empty', async () => {
-  const empty: RoutedEvent = {
-    type: 'loadMessages',
-    sessionId: 'a',
-    messages: [],
-    context: { permissionMode: 'default', modelHistory: [] },
-  };
-  emit(tabState([chat('a')], 'a'), empty);
-  await act(sendFirst);
-  expect(callsOf('newSession')).toEqual([]);
-  expect(words('a')).toEqual(['Hello']);
-  expect(store.getState().sessions.a!.draft).toBe('');
+it.each([
+  ['a new chat', null, 'new'],
+  ['the empty chat on screen', 'a', 'a'],
+])('sends the first prompt to %s, even if the user opens another one immediately', async (_, open, target) => {
+  newSessionDraft(store).write('Hello');
+  show();
+  emit(tabState([chat('a'), chat('b')], open), { ...loaded([]), sessionId: 'a' });
+  const button = await screen.findByLabelText('Send message');
+  await act(async () => {
+    fireEvent.click(button);
+    store.getState().setActiveSession('b');
+  });
+  await expect.poll(() => words(target)).toEqual(['Hello']);
+  expect([words('b'), store.getState().activeSessionId]).toEqual([[], 'b']);
 });
 
 it('switches between chats with the keyboard, and wraps around', async () => {

@@ -2,19 +2,17 @@
 import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
 import type { NewSessionInput } from '@/ui/composer/newSession';
 import { ipc } from '@/ui/foundation/ipc';
-import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { replaceComposer, seedPromptOnCreate } from '../sessions/composeSubmit';
 
 const store = useChatStore;
 
-/** Returns the chat for the prompt: the one on screen if it is still empty, otherwise a new one. */
-async function openTarget({ promptId, firstPrompt }: NewSessionInput): Promise<string> {
-  const open = activeSession(store.getState());
-  // The user may have opened another chat since, whose messages are still loading.
-  if (open?.timelineHydrated && open.timeline.length === 0) {
-    await ipc.switchTab(open.sessionId);
-    return open.sessionId;
+/** Returns the chat for the prompt. */
+async function openTarget({ promptId, firstPrompt }: NewSessionInput, emptyChatId?: string): Promise<string> {
+  if (emptyChatId !== undefined) {
+    // The user may have opened another chat since.
+    if (store.getState().activeSessionId === emptyChatId) await ipc.switchTab(emptyChatId);
+    return emptyChatId;
   }
   const { sessionId } = await ipc.newSession(firstPrompt, 'chat', {
     isWorktree: false,
@@ -24,9 +22,12 @@ async function openTarget({ promptId, firstPrompt }: NewSessionInput): Promise<s
   return sessionId;
 }
 
-/** Resolves like `replaceComposer`. Rejects without changing anything if the chat could not be created. */
-export async function handleNewChat(input: NewSessionInput): Promise<string | undefined> {
-  const id = await openTarget(input);
+/**
+ * Uses the chat in which the user has written the prompt if it already exists, otherwise a new one. Resolves like
+ * `replaceComposer`. Rejects without changing anything if the chat could not be created.
+ */
+export async function handleNewChat(input: NewSessionInput, emptyChatId?: string): Promise<string | undefined> {
+  const id = await openTarget(input, emptyChatId);
   const chat = { id, scope: 'chat', codeMode: 'chat', projectId: '' } as const;
   seedPromptOnCreate(store, chat, input);
   return replaceComposer(store, chat, input);
