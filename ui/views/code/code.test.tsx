@@ -202,10 +202,13 @@ it('keeps the field in which the user renames a session if a newer session takes
   sessions = several(5);
   await show();
   await click('Rename s4');
+  const field = screen.getByRole('textbox', { name: 'Rename session' });
   const newer = session('newer', 'shop', { createdAt: new Date(3e12).toISOString() });
   emit({ type: 'sessionMetasChanged', sessions: [newer, ...sessions] });
-  fireEvent.keyDown(screen.getByRole('textbox', { name: 'Rename session' }), { key: 'Escape' });
-  expect([screen.queryByTitle('s4'), screen.getByText('See 1 more')]).toEqual([null, expect.anything()]);
+  expect([field.isConnected, screen.queryByText(/^See/)]).toEqual([true, null]);
+  fireEvent.keyDown(field, { key: 'Escape' });
+  expect(sections()[1]).toEqual(['shop', 'newer', 's0', 's1', 's2', 's3']);
+  screen.getByText('See 1 more');
 });
 
 it('renders only the visible rows of a long archive', async () => {

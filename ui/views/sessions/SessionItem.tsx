@@ -75,14 +75,17 @@ interface SessionItemProps {
   pinning?: boolean;
   onSelect(session: SessionMeta): void;
   onDelete(session: SessionMeta): void;
+  /** See `RenamedRow`. */
+  onRenaming(id?: string): void;
 }
 
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
-  const { session, active, isStop, pinning, onSelect, onDelete } = props;
+  const { session, active, isStop, pinning, onSelect, onDelete, onRenaming } = props;
   const { id, title, pinned, archived } = session;
   const { titleRef, ...renaming } = useInlineRename(title, (next) => rename(session, next));
 
-  if (renaming.renaming) return <RenamedRow id={id} renaming={renaming} ariaLabel="Rename session" />;
+  if (renaming.renaming)
+    return <RenamedRow id={id} renaming={renaming} ariaLabel="Rename session" onRenaming={onRenaming} />;
   const name = title || 'session';
   const tabIndex = isStop ? 0 : -1;
   return (

@@ -1,6 +1,6 @@
 // The sidebar of a mode that groups its sessions into collapsible sections.
 import { Archive, ChevronRight, Ellipsis, Trash2 } from 'lucide-react';
-import { useCallback, useMemo, useRef, type ReactElement, type ReactNode } from 'react';
+import { useCallback, useMemo, useRef, useState, type ReactElement, type ReactNode } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
 import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
@@ -48,17 +48,23 @@ export const WITH_SECTION =
 /** How many rows a long project group shows before the user expands it. */
 const PROJECT_GROUP_ROW_LIMIT = 5;
 
-/** Always includes the active session: if it would be hidden, it comes first. */
+/**
+ * Always includes the active session: if it would be hidden, it comes first. Also includes the session that the user is
+ * renaming, because the composer would receive the rest of the name if the field disappeared.
+ */
 export function windowProjectGroupSessions(
   sessions: readonly SessionMeta[],
   activeSessionId: string | undefined,
   open: boolean,
+  renamedId?: string,
   limit = PROJECT_GROUP_ROW_LIMIT,
 ): { visible: readonly SessionMeta[]; hiddenCount: number } {
   if (open || sessions.length <= limit) return { visible: sessions, hiddenCount: 0 };
   const active = sessions.findIndex(({ id }) => id === activeSessionId);
   const visible = active >= limit ? [sessions[active]!, ...sessions.slice(0, limit - 1)] : sessions.slice(0, limit);
-  return { visible, hiddenCount: sessions.length - limit };
+  const renamed = sessions.find(({ id }) => id === renamedId);
+  if (renamed && !visible.includes(renamed)) visible.push(renamed);
+  return { visible, hiddenCount: sessions.length - visible.length };
 }
 
 interface SessionHeaderProps {
@@ -203,9 +209,10 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
   const seeMoreKey = `${useSessionScope()}:${key}`;
   const showsAll = useUiStore(({ sidebar }) => !!sidebar.seeMoreOpen[seeMoreKey]);
   const isGroup = isProjectGroupSectionKey(key);
+  const [renamedId, setRenamedId] = useState<string>();
   const { visible, hiddenCount } = useMemo(
-    () => windowProjectGroupSessions(sessions, activeSessionId, showsAll || !isGroup),
-    [sessions, activeSessionId, showsAll, isGroup],
+    () => windowProjectGroupSessions(sessions, activeSessionId, showsAll || !isGroup, renamedId),
+    [sessions, activeSessionId, showsAll, isGroup, renamedId],
   );
   const showsRows = !collapsed && visible.length > 0;
   const heading = useRef<HTMLButtonElement>(null);
@@ -235,8 +242,8 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
         </button>
         {menu}
       </div>
-      {showsRows && <Rows {...rowsProps} sessions={visible} label={label} sectionKey={key} />}
-      {!collapsed && isGroup && sessions.length > PROJECT_GROUP_ROW_LIMIT && (
+      {showsRows && <Rows {...rowsProps} sessions={visible} label={label} sectionKey={key} onRenaming={setRenamedId} />}
+      {!collapsed && isGroup && (showsAll ? sessions.length > PROJECT_GROUP_ROW_LIMIT : hiddenCount > 0) && (
         <button
           type="button"
           onClick={() => useUiStore.getState().toggleSeeMoreOpen(seeMoreKey)}
@@ -255,9 +262,10 @@ function Rows({
   pinning,
   onSelect,
   onDelete,
+  onRenaming,
   label,
   sectionKey,
-}: RowsProps & { label: string; sectionKey: string }) {
+}: RowsProps & { onRenaming(id?: string): void; label: string; sectionKey: string }) {
   const { stopIndex, listProps } = useRowFocus(
     useMemo(() => sessions.map(({ id }) => id), [sessions]),
     activeSessionId,
@@ -277,6 +285,7 @@ function Rows({
             pinning={pinning}
             onSelect={select}
             onDelete={onDelete}
+            onRenaming={onRenaming}
           />
         )}
       />

@@ -1,5 +1,6 @@
 // Actions shared by the rows of several sidebars, and the row that is shown during renaming.
 import { Pencil, Pin, PinOff } from 'lucide-react';
+import { useEffect } from 'react';
 import { InlineRenameInput, type useInlineRename } from './inlineRename';
 import { ROW_CLASS, RowHoverAction } from './sidebarControls';
 
@@ -23,16 +24,24 @@ interface RenamedRowProps {
   id: string;
   renaming: Omit<ReturnType<typeof useInlineRename>, 'titleRef'>;
   ariaLabel: string;
+  /** Called with the id when the renaming begins, and with nothing when it ends. */
+  onRenaming?(id?: string): void;
 }
 
-export const RenamedRow = ({ id, renaming, ariaLabel }: RenamedRowProps) => (
-  <div className={ROW_CLASS} data-row={id}>
-    <InlineRenameInput
-      value={renaming.value}
-      onChange={renaming.setValue}
-      onCommit={renaming.finish}
-      onCancel={renaming.cancel}
-      ariaLabel={ariaLabel}
-    />
-  </div>
-);
+export function RenamedRow({ id, renaming, ariaLabel, onRenaming }: RenamedRowProps) {
+  useEffect(() => {
+    onRenaming?.(id);
+    return () => onRenaming?.();
+  }, [id, onRenaming]);
+  return (
+    <div className={ROW_CLASS} data-row={id}>
+      <InlineRenameInput
+        value={renaming.value}
+        onChange={renaming.setValue}
+        onCommit={renaming.finish}
+        onCancel={renaming.cancel}
+        ariaLabel={ariaLabel}
+      />
+    </div>
+  );
+}
