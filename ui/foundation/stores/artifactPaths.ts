@@ -18,23 +18,23 @@ function artifactMatchesSessionPath(artifactPath: string, sessionPath: string): 
   );
 }
 
-/** Whether a file that a tool call has named is no longer in the session's folder. */
-function isAnyGone([first, ...others]: readonly ArtifactSummary[], sessionPaths: readonly string[]): boolean {
-  if (!first) return false;
-  const folder = normalizeArtifactPath(first.path).slice(0, -first.name.length);
-  const present = new Set([first, ...others].map(({ path }) => normalizeArtifactPath(path)));
-  return sessionPaths.some((known) => known.startsWith(folder) && !present.has(known));
-}
+const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/') + 1);
 
 /**
  * If the tool calls name none of the artifacts, all previewable ones are returned, because a command may have written
- * them. The same applies if a named one is gone, because a command may have renamed it.
+ * them. If a named one is gone, a command may have renamed it, so the others in its folder are included.
  */
 export function filterSessionArtifacts(
   artifacts: readonly ArtifactSummary[],
   sessionPaths: readonly string[],
 ): ArtifactSummary[] {
   const all = artifacts.filter(({ path }) => isPickerArtifact(path));
-  const named = all.filter(({ path }) => sessionPaths.some((known) => artifactMatchesSessionPath(path, known)));
-  return named.length > 0 && !isAnyGone(artifacts, sessionPaths) ? named : all;
+  const isGone = (known: string) => !artifacts.some(({ path }) => artifactMatchesSessionPath(path, known));
+  const incomplete = new Set(sessionPaths.filter(isGone).map(folderOf));
+  const offered = all.filter(
+    ({ path }) =>
+      incomplete.has(folderOf(normalizeArtifactPath(path))) ||
+      sessionPaths.some((known) => artifactMatchesSessionPath(path, known)),
+  );
+  return offered.length > 0 ? offered : all;
 }

@@ -130,8 +130,8 @@ it('offers the files that tool calls have touched, however they name them, but n
   // offered.
   expect(offered('/project/CHANGES.md')).toEqual(offered());
   expect(offered('/elsewhere/index.html', '/s/a.css')).toEqual(['site/index.html']);
-  // A command may have renamed the first one.
-  expect(offered('/s/home.html', '/s/docs/readme.md')).toEqual(offered());
+  // A command may have renamed the first one. What commands add elsewhere stays hidden.
+  expect(offered('/s/home.html', '/s/docs/readme.md')).toEqual(['docs/readme.md', 'Index.html']);
 
   push(['a.css', 'b.html', 'c.html'], 'a.css');
   expect(shown()[0]).toBe('/s/b.html');

@@ -102,11 +102,11 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
 
       const preview = event.preview && isVisible(event.preview.path) ? event.preview : undefined;
       const chosen = selectedPath !== null && isVisible(selectedPath) ? selectedPath : undefined;
-      // New artifacts are shown as they arrive. Otherwise the user's choice stays and is updated with its file, also when
-      // that makes it the newest.
+      // New artifacts are shown as they arrive. Otherwise the user's choice stays and is updated with its file, even if
+      // that makes it the newest one.
       const newest = visible[0]?.path;
-      const isOtherNew = newest !== newestBefore && newest !== chosen;
-      if (preview && (isOtherNew || !chosen || chosen === preview.path)) show(preview);
+      const isOtherNewer = newest !== newestBefore && newest !== chosen;
+      if (preview && (isOtherNewer || !chosen || chosen === preview.path)) show(preview);
       else if (chosen) refresh(chosen);
       else selectDefault(visible);
     },
