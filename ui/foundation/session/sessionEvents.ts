@@ -67,7 +67,8 @@ function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): strin
   if (current !== undefined && isBeingOpened(current)) return current;
   if (offered === null) return undefined;
   const isOpen = (id: string) => event.tabs.some((tab) => tab.id === id);
-  // In a project without sessions, nothing is selected either. Another project's session must not replace its composer.
+  // Once Code and Design know the tabs, they select nothing only if the chosen project has no sessions. Another project's
+  // session must not replace its composer.
   const isUndecided = !isComposingNew && (scope === 'chat' || openIds.length === 0);
   const isFree = current === undefined ? isUndecided : openIds.includes(current) && !isOpen(current);
   return isFree && isOpen(offered) ? offered : current;

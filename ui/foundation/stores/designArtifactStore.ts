@@ -105,8 +105,8 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
       // New artifacts are shown as they arrive. Otherwise the user's choice stays and is updated with its file, even if
       // that makes it the newest one.
       const newest = visible[0]?.path;
-      const isOtherNewer = newest !== newestBefore && newest !== chosen;
-      if (preview && (isOtherNewer || !chosen || chosen === preview.path)) show(preview);
+      const hasNew = newest !== newestBefore && newest !== chosen;
+      if (preview && (hasNew || !chosen || chosen === preview.path)) show(preview);
       else if (chosen) refresh(chosen);
       else selectDefault(visible);
     },
