@@ -205,42 +205,31 @@ it('keeps the conversation that a prompt begins, even if another operation waits
   expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
 });
 
-it('keeps the conversation if its session was closed while it was loading', async () => {
+it.each([
+  ['continues a stored conversation', 'session/load'],
+  ['begins only one conversation', 'session/new'],
+])('%s if the session is closed and used again while it starts', async (_, method) => {
   const gate = gateIn(dir());
-  let main = await start();
+  const main = await start({ methods: { [method]: { gate: gate.file } } });
+  const { acpHandler } = main.root;
   const id = await newChat(main);
-  await main.ask('send', { text: 'Hello there' }, context, id);
-  const { acpSessionId } = stored(id);
-  await stop();
-  main = await start({ methods: { 'session/load': { gate: gate.file } } });
-  const stopped = main.ask('send', { text: 'Again' }, context, id);
-  await expect.poll(() => received('session/load')).toHaveLength(1);
+  if (method === 'session/load') {
+    await main.ask('send', { text: 'Hello there' }, context, id);
+    await acpHandler.restartGate.restart({ force: true });
+  }
+  const { acpSessionId = expect.any(String) } = stored(id);
+  const stopped = main.ask('send', { text: 'Not this' }, context, id);
+  await expect.poll(() => received(method)).toHaveLength(1);
   // The user switches to the agent's terminal interface and back.
   await main.ask('cancelAcpSession', id);
   await main.ask('invalidateAcpSession', id);
   expect(await stopped).toBe('aborted');
-  const binding = vi.spyOn(main.root.acpHandler, 'ensureSession');
-  const sent = main.ask('send', { text: 'And again' }, context, id);
-  await expect.poll(() => binding).toHaveBeenCalled();
+  const sent = main.ask('send', { text: 'But this' }, context, id);
+  await expect.poll(() => acpHandler.restartGate.busyBreakdown()).toContain('inFlightSessions=1');
   gate.open();
   expect(await sent).toBe('delivered');
-  expect(stored(id).acpSessionId).toBe(acpSessionId);
-});
-
-it('forgets a new conversation if its session was closed while it was starting', async () => {
-  const gate = gateIn(dir());
-  const main = await start({ methods: { 'session/new': { gate: gate.file } } });
-  const id = await newChat(main);
-  const stopped = main.ask('send', { text: 'Not this' }, context, id);
-  await expect.poll(() => received('session/new')).toHaveLength(1);
-  await main.ask('cancelAcpSession', id);
-  await main.ask('invalidateAcpSession', id);
-  await stopped;
-  const sent = main.ask('send', { text: 'But this' }, context, id);
-  await expect.poll(() => received('session/new')).toHaveLength(2);
-  gate.open();
-  await sent;
-  expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
+  expect(stored(id).acpSessionId).toEqual(acpSessionId);
+  expect(acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
 });
 
 it('stores half a reply and an unanswered prompt when the user quits', async () => {

@@ -1,7 +1,8 @@
 // Binds a stored session to its agent before anything can be sent. The session starts on this machine or in its remote
 // workspace. A remote session never starts on this machine instead. Concurrent starts of the same session share one
-// result. A start whose agent was stopped in the meantime leaves nothing behind.
+// result. A start whose agent was stopped, or whose session was closed, in the meantime leaves nothing behind.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
+import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError, RemoteSessionPendingAttachError } from '@/main/core/remoteSessionErrors';
 import { withDeadline } from '@/main/core/withDeadline';
@@ -38,34 +39,41 @@ export interface LocalSessionCreatorDeps extends Pick<SessionStartDeps, 'localBi
 }
 
 export class LocalSessionCreator {
+  /**
+   * A session that was closed while it was starting may be opened again immediately. The new start waits for the old one,
+   * because a conversation can't be loaded twice at the same time.
+   */
+  private readonly starts = new KeyedQueue();
+
   constructor(private readonly deps: LocalSessionCreatorDeps) {}
 
-  /** Returns null if the agent was stopped in the meantime. */
+  /** Returns null if the agent was stopped or the session was closed in the meantime. */
   async start(request: SessionStartRequest): Promise<SessionState | null> {
     const { registry } = this.deps;
-    const provider = this.deps.getOrCreateProvider();
     const key = request.acpSessionId ?? request.sessionId;
     const running = registry.getInFlight(key);
     if (running) return running;
     // If the user stopped an earlier start, the session may already be bound, although its record contains no agent id.
     const bound = request.acpSessionId ? null : this.deps.localBinding(request.sessionId);
     if (bound) return bound;
-    const guard = this.deps.beginStart();
-    const isCurrent = () => registry.getInFlight(key) === start;
-    const start: Promise<SessionState | null> = this.run(provider, request, guard, isCurrent).finally(() => {
-      guard.release();
-      if (isCurrent()) registry.deleteInFlight(key);
+    // Closing the session removes its start from the registry, and so does stopping the agent.
+    const isClosed = () => registry.getInFlight(key) !== start;
+    const start: Promise<SessionState | null> = this.starts.enqueue(key, async () => {
+      if (isClosed()) return null;
+      const guard = this.deps.beginStart();
+      try {
+        return await this.run(request, () => guard.isStale() || isClosed());
+      } finally {
+        guard.release();
+        if (!isClosed()) registry.deleteInFlight(key);
+      }
     });
     registry.setInFlight(key, start);
     return start;
   }
 
-  private async run(
-    provider: LocalSessionProvider,
-    request: SessionStartRequest,
-    guard: StartGuard,
-    isCurrent: () => boolean,
-  ): Promise<SessionState | null> {
+  private async run(request: SessionStartRequest, isStale: () => boolean): Promise<SessionState | null> {
+    const provider = this.deps.getOrCreateProvider();
     const { cwd, sessionId, acpSessionId: storedId, appendSystemPrompt, mcpServers } = request;
     const replayAttempt = storedId ? provider.nextSubagentReplayAttempt(storedId) : undefined;
     const state = await createOrLoadSession(provider, {
@@ -78,30 +86,24 @@ export class LocalSessionCreator {
     });
     const { acpSessionId, configOptions } = state;
     const isLoaded = acpSessionId === storedId;
-    const discard = (reason: string): null => {
+    const discard = async (reason: string): Promise<null> => {
       log.info({ acpSessionId }, reason);
       if (isLoaded && replayAttempt !== undefined) provider.discardPendingSubagentReplay(acpSessionId, replayAttempt);
+      await provider.closeSession(acpSessionId);
       return null;
     };
-    if (guard.isStale()) return discard('session created after disposal — discarding');
+    if (isStale()) return discard('session created after disposal — discarding');
     if (isLoaded) {
-      await this.deps
-        .onSessionLoaded?.(sessionId, () => guard.isStale())
-        .catch((error: unknown) => {
-          log.warn({ acpSessionId }, 'post-load transcript refresh failed', error);
-        });
-      if (guard.isStale()) return discard('session disposed during transcript refresh — discarding');
-    }
-    if (!isCurrent()) {
-      // A later start may be loading the same conversation, so only a new one can be closed.
-      if (!isLoaded) void provider.closeSession(acpSessionId);
-      return discard('session closed while it was starting — discarding');
+      await this.deps.onSessionLoaded?.(sessionId, isStale).catch((error: unknown) => {
+        log.warn({ acpSessionId }, 'post-load transcript refresh failed', error);
+      });
+      if (isStale()) return discard('session disposed during transcript refresh — discarding');
     }
     this.deps.registry.setTracked(acpSessionId, state);
     log.info({ acpSessionId, sessionId }, 'acp-bound');
     this.deps.onConfigOptionUpdate(acpSessionId, configOptions, isModelThinkingSupported(provider.agentCapabilities));
     if (request.applyMemoryDefault) await this.pushMemoryDefault(sessionId, acpSessionId);
-    return guard.isStale() ? null : state;
+    return isStale() ? null : state;
   }
 
   /** If this takes too long, it continues in the background. */

@@ -11,7 +11,7 @@ import type {
   SetSessionConfigOptionResponse,
   SetSessionConfigOptionRequest,
 } from '@agentclientprotocol/sdk';
-import { HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
+import { HARNESS_RESTARTED, HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
 import {
   initializeAnswerSchema,
   newSessionAnswerSchema,
@@ -19,7 +19,6 @@ import {
   promptAnswerSchema,
 } from '@/shared/acp/updates';
 import { registerAcpTransportCounters, unregisterAcpTransportCounters } from '@/main/core/diagnostics/memory/counters';
-import { errorMessage } from '@/main/core/errors';
 import { createAcpClassifier, CredentialMask, maskCredentials, rawAcpDump } from '../process/acpTrace';
 import { spawnProcess, type HarnessProcess, type SpawnOptions } from '../process/harnessProcess';
 import type { AcpConnection } from '../types';
@@ -56,9 +55,8 @@ export async function createPeer(options: CreatePeerOptions): Promise<AcpPeer> {
     counters.stdoutBytes += chunk.length;
     echo(chunk);
   };
-  const { signal } = options;
   const describeEnd: DescribeEnd = (cause) =>
-    new Error(signal?.aborted ? errorMessage(signal.reason) : HARNESS_STOPPED, { cause });
+    new Error(options.signal?.aborted ? HARNESS_RESTARTED : HARNESS_STOPPED, { cause });
   const streams = messageStreams(child.stdout, child.stdin, classifier, { onChunk, counters, describeEnd });
   watchStandardError(child.stderr);
   const connection = options.buildClient().connect(streams);

@@ -9,13 +9,12 @@ import {
   type InitializeResponse,
 } from '@agentclientprotocol/sdk';
 import { clearProcessMemoryCache, readProcessMemory } from '@/main/core/diagnostics/memory/harnessMemory';
-import { errorMessage, StartAbandonedError } from '@/main/core/errors';
+import { StartAbandonedError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import { signalProcessGroup } from '@/main/core/processGroup';
 import { withDeadline } from '@/main/core/withDeadline';
 import { vendorMeta } from '@/shared/acp/capabilities';
-import { HARNESS_RESTARTED, HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
 import { AGENT_CAPABILITY, CLIENT_OPT_INS, VENDOR_KEY } from '@/shared/acp/vendor';
 import { resolveNodeBinDir, resolveTavrinSkillsDir } from '../process/harnessLaunch';
 import {
@@ -131,7 +130,7 @@ export class HarnessConnection {
     } catch (cause) {
       const reason = await describeFailedStart(peer?.process);
       this.harnessStartupError = reason;
-      const isAbandoned = signal.aborted && errorMessage(signal.reason) !== HARNESS_STOPPED;
+      const isAbandoned = signal.aborted;
       log[isAbandoned ? 'info' : 'error'](`initialize failed — ${reason}`, new Error(INITIALIZATION_FAILED, { cause }));
       // If the agent hangs, what it has started may hang too, and would outlive the application.
       void this.dispose().then(() => peer && signalProcessGroup(peer.process, 'SIGKILL'));
@@ -193,15 +192,12 @@ export class HarnessConnection {
   handleConnectionLoss(): void {
     log.warn('the agent exited by itself');
     notify('connection loss', this.deps.onLost);
-    void this.dispose(HARNESS_STOPPED);
+    void this.dispose();
   }
 
-  /**
-   * Also waits for processes that were stopped earlier, because a process can outlive its connection. `why` is what the
-   * pending requests report.
-   */
-  async dispose(why = HARNESS_RESTARTED): Promise<boolean> {
-    this.startController?.abort(new Error(why));
+  /** Also waits for processes that were stopped earlier, because a process can outlive its connection. */
+  async dispose(): Promise<boolean> {
+    this.startController?.abort(new Error(SHUT_DOWN));
     this.setReady(false);
     log.info('dispose');
     notify('close', this.deps.onClosed);

@@ -15,9 +15,6 @@ const log = createLogger('acp');
 const CLOSE_TIMEOUT_MS = 5_000;
 
 export class SessionLifecycle {
-  /** The loads in progress, by the agent's session id. */
-  private readonly loads = new Map<string, Promise<unknown>>();
-
   constructor(
     private readonly harness: HarnessConnection,
     private readonly subagentReplay: SubagentRequestLifecycle,
@@ -47,16 +44,7 @@ export class SessionLifecycle {
       log.info({ acpSessionId: sessionId }, `session loaded (${Date.now() - startedAt}ms)`);
       return response;
     };
-    // A session that was closed while it was loading may be opened again. Wait, because a second load would fail, and the
-    // session would continue with a new, empty conversation.
-    while (this.loads.has(sessionId)) await this.loads.get(sessionId)?.catch(() => {});
-    const loading = this.subagentReplay.run(sessionId, load, replayAttempt, this.harness.connection?.signal);
-    this.loads.set(sessionId, loading);
-    try {
-      return await loading;
-    } finally {
-      this.loads.delete(sessionId);
-    }
+    return this.subagentReplay.run(sessionId, load, replayAttempt, this.harness.connection?.signal);
   }
 
   async closeSession(sessionId: string): Promise<void> {
