@@ -11,7 +11,7 @@ import type {
   SetSessionConfigOptionResponse,
   SetSessionConfigOptionRequest,
 } from '@agentclientprotocol/sdk';
-import { HARNESS_RESTARTED, HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
+import { HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
 import {
   initializeAnswerSchema,
   newSessionAnswerSchema,
@@ -55,8 +55,7 @@ export async function createPeer(options: CreatePeerOptions): Promise<AcpPeer> {
     counters.stdoutBytes += chunk.length;
     echo(chunk);
   };
-  const describeEnd: DescribeEnd = (cause) =>
-    new Error(options.signal?.aborted ? HARNESS_RESTARTED : HARNESS_STOPPED, { cause });
+  const describeEnd: DescribeEnd = (cause) => options.signal?.reason ?? new Error(HARNESS_STOPPED, { cause });
   const streams = messageStreams(child.stdout, child.stdin, classifier, { onChunk, counters, describeEnd });
   watchStandardError(child.stderr);
   const connection = options.buildClient().connect(streams);

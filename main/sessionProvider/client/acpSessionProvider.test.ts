@@ -358,11 +358,14 @@ describe('a failing agent', () => {
     expect([callbacks.onDone.mock.calls, callbacks.onError.mock.calls]).toEqual([[['cancelled']], []]);
   });
 
-  it('tells waiting requests that the application has ended the agent', async () => {
+  it.each([
+    ['the application has ended the agent', 'dispose', 'The agent was restarted.'],
+    ['the agent has ended by itself', 'handleConnectionLoss', 'The agent has stopped unexpectedly.'],
+  ] as const)('tells waiting requests that %s', async (_, end, message) => {
     const { provider } = start({ methods: { '_vexel/steering': { never: true } } });
     const { sessionId } = await provider.newSession(tempDir());
-    const steer = expect(provider.steer(sessionId, 'hurry')).rejects.toThrow('The agent was restarted.');
-    await Promise.all([provider.dispose(), steer]);
+    const steer = expect(provider.steer(sessionId, 'hurry')).rejects.toThrow(message);
+    await Promise.all([provider[end](), steer]);
   });
 
   it('leaves no process running if it is stopped during startup or ignores SIGTERM', async () => {

@@ -21,7 +21,7 @@ import type {
   StreamCallbacks,
 } from '../types';
 import { buildLocalClient } from './machineRequests';
-import { HarnessConnection, SHUT_DOWN } from './harnessConnection';
+import { HarnessConnection } from './harnessConnection';
 import { cancelAllSessionTreeRequests, cancelSessionTreeRequests, rejectElicitations } from './pendingRequests';
 import { SessionLifecycle } from './sessionLifecycle';
 import { HarnessVendorMethods } from './vendorMethods';
@@ -102,7 +102,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   /** Doesn't dispose the trackers of running turns: with a disposed tracker, a turn counts as cancelled, not failed. */
   private releaseAll(): void {
     cancelAllSessionTreeRequests(this.deps);
-    rejectElicitations(this.deps, new Error(SHUT_DOWN));
+    rejectElicitations(this.deps, new Error('acp provider shut down'));
     this.deps.streamRouter.clearAll();
     this.deps.requestHandlersBySession.clear();
     for (const id of this.compactions.sessionIds) this.compactions.forget(id);

@@ -15,6 +15,7 @@ import { makePrivateDir } from '@/main/core/privateFiles';
 import { signalProcessGroup } from '@/main/core/processGroup';
 import { withDeadline } from '@/main/core/withDeadline';
 import { vendorMeta } from '@/shared/acp/capabilities';
+import { HARNESS_RESTARTED, HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
 import { AGENT_CAPABILITY, CLIENT_OPT_INS, VENDOR_KEY } from '@/shared/acp/vendor';
 import { resolveNodeBinDir, resolveTavrinSkillsDir } from '../process/harnessLaunch';
 import {
@@ -36,8 +37,6 @@ const INITIALIZATION_FAILED = 'Harness initialization failed';
 export const INITIALIZE_TIMEOUT_MS = 60_000;
 /** How long to wait for the last output of a process that has exited. */
 const LAST_OUTPUT_WAIT_MS = 1_000;
-
-export const SHUT_DOWN = 'acp provider shut down';
 
 export interface HarnessConnectionDeps extends LocalProviderOptions {
   config: HarnessConfig;
@@ -130,7 +129,7 @@ export class HarnessConnection {
     } catch (cause) {
       const reason = await describeFailedStart(peer?.process);
       this.harnessStartupError = reason;
-      const isAbandoned = signal.aborted;
+      const isAbandoned = signal.reason instanceof StartAbandonedError;
       log[isAbandoned ? 'info' : 'error'](`initialize failed — ${reason}`, new Error(INITIALIZATION_FAILED, { cause }));
       // If the agent hangs, what it has started may hang too, and would outlive the application.
       void this.dispose().then(() => peer && signalProcessGroup(peer.process, 'SIGKILL'));
@@ -192,12 +191,15 @@ export class HarnessConnection {
   handleConnectionLoss(): void {
     log.warn('the agent exited by itself');
     notify('connection loss', this.deps.onLost);
-    void this.dispose();
+    void this.dispose(new Error(HARNESS_STOPPED));
   }
 
-  /** Also waits for processes that were stopped earlier, because a process can outlive its connection. */
-  async dispose(): Promise<boolean> {
-    this.startController?.abort(new Error(SHUT_DOWN));
+  /**
+   * Also waits for processes that were stopped earlier, because a process can outlive its connection. Pending requests
+   * fail with the given reason.
+   */
+  async dispose(reason: Error = new StartAbandonedError(HARNESS_RESTARTED)): Promise<boolean> {
+    this.startController?.abort(reason);
     this.setReady(false);
     log.info('dispose');
     notify('close', this.deps.onClosed);
