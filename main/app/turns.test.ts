@@ -10,7 +10,7 @@ import { EXT_AGENT_ACTIVITY_NOTIFICATION } from '@/shared/acp/vendor';
 import { getSystemPrompt } from '@/shared/prompts/scopePrompts';
 import { AUTO_MODEL_REF, CHAT_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import type { SendContext } from '@/shared/types/message';
-import { getSessionModel } from '@/shared/types/session';
+import { getSessionModel, type Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import type { Step } from '@/test/doubles/harness/steps';
@@ -250,15 +250,25 @@ describe('model and permission mode', () => {
   });
 });
 
-it("gives a new conversation its mode's system prompt, and creates the folder that it names", async () => {
+it("gives a conversation its mode's instructions and the application's tools, whatever opens it", async () => {
   await start();
   const { sessionId } = await main.ask('newSession', undefined, 'design', { isWorktree: false });
+  const mcpServers = () => main.root.tavrinMcp.mcpServersFor({ id: sessionId, scope: 'design' } as Session);
+  await expect.poll(mcpServers).toHaveLength(1);
   await send('Hello', { scope: 'design' }, sessionId);
   const folder = path.join(main.root.host.paths.artifactsDir(), sessionId);
   expect(fs.existsSync(folder)).toBe(true);
-  expect(received('session/new').map(({ params }) => params)).toContainEqual(
-    expect.objectContaining({ _meta: { vexel: { appendSystemPrompt: getSystemPrompt('design', folder) } } }),
-  );
+  const opened = expect.objectContaining({
+    mcpServers: mcpServers(),
+    _meta: { vexel: { appendSystemPrompt: getSystemPrompt('design', folder) } },
+  });
+  expect(received('session/new').map(({ params }) => params)).toContainEqual(opened);
+
+  for (const begin of [() => main.ask('compactSession', sessionId), () => main.ask('command', 'help')]) {
+    await main.root.acpHandler.restartGate.restart({ force: true });
+    await begin();
+  }
+  expect(received('session/load').map(({ params }) => params)).toEqual([opened, opened]);
 });
 
 describe('permission requests', () => {

@@ -50,7 +50,6 @@ beforeEach(() => {
       getSessionState: () => null,
     },
     messageSender: { isBusy: () => false },
-    tavrinMcp: { mcpServersFor: () => [{ name: 'tavrin' }] },
     sessionManager: new SessionManager(store, { get: () => undefined, set: async () => {} }, unsentPrompts),
     unsentPrompts,
     sessionSwitch: { enqueue: (task: () => unknown) => task(), pageCount: 0 },
@@ -150,26 +149,13 @@ describe('newSession', () => {
   });
 });
 
-it('opens a stored conversation with everything that the next prompt needs', async () => {
-  const session = await store.createSession({ scope: 'design' });
-  await store.updateSessionId(session.id, 'stored');
-  const ensureSession = vi.fn(async () => ({ kind: 'local', state: { acpSessionId: 'stored' } }));
-  Object.assign(services.acpHandler, { ensureSession, compactSession: async () => ({ status: 'completed' }) });
-  await call('compactSession', { sessionId: session.id });
-  const appendSystemPrompt = expect.stringContaining(path.join(dir(), 'artifacts'));
-  const mcpServers = [{ name: 'tavrin' }];
-  expect(ensureSession).toHaveBeenCalledWith(expect.objectContaining({ appendSystemPrompt, mcpServers }));
-});
-
 it('never begins a new conversation for an operation on the stored one', async () => {
   const session = await store.createSession({ scope: 'code' });
   await store.updateSessionId(session.id, 'stored');
   const closeSession = vi.fn(async () => {});
-  services.messageSender = { ...services.messageSender, isBusy: () => false } as never;
-  Object.assign(services.acpHandler, {
-    closeSession,
-    ensureSession: async () => ({ kind: 'local', state: { acpSessionId: 'another' } }),
-  });
+  const open = async () => ({ kind: 'local', state: { acpSessionId: 'another' } });
+  services.messageSender = { open, isBusy: () => false } as never;
+  Object.assign(services.acpHandler, { closeSession });
   expect(await call('compactSession', { sessionId: session.id })).toBe(`no active ACP session for ${session.id}`);
   expect(closeSession).toHaveBeenCalledExactlyOnceWith(session.id, 'another');
 });

@@ -3,9 +3,7 @@
 import { z } from 'zod';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { withDeadline } from '@/main/core/withDeadline';
-import { sessionStartRequest } from '@/main/messageSender/sessionBinding';
 import { emitTabState } from '@/main/orchestration/sessionLists';
-import { provideSystemPrompt } from '@/main/orchestration/systemPrompt';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import { newSessionSchema, permissionModeSchema, sessionScopeSchema, type Session } from '@/shared/types/session';
@@ -129,7 +127,7 @@ function countAttachments(attachments: FileAttachment[] = []): void {
  * new one.
  */
 async function resolveBoundAcpSessionId(services: IpcServices, sessionId: string): Promise<string> {
-  const { acpHandler, messageSender, sessionStore, getDefaultCwd, tavrinMcp, host } = services;
+  const { acpHandler, messageSender, sessionStore, getDefaultCwd } = services;
   const bound = acpHandler.getSessionState(sessionId);
   if (bound) return bound.acpSessionId;
   const session = await sessionStore.get(sessionId);
@@ -141,13 +139,7 @@ async function resolveBoundAcpSessionId(services: IpcServices, sessionId: string
         'Abort and compaction are not wired up in this dev preview yet.',
     );
   }
-  const cwd = session.cwd?.trim() || getDefaultCwd();
-  // The next prompt uses the same binding, so it needs everything that a prompt would pass.
-  const appendSystemPrompt = await provideSystemPrompt(host.paths.artifactsDir(), session);
-  const result = await acpHandler.ensureSession({
-    ...sessionStartRequest(session, cwd, tavrinMcp.mcpServersFor(session)),
-    ...(appendSystemPrompt && { appendSystemPrompt }),
-  });
+  const result = await messageSender.open(session, session.cwd?.trim() || getDefaultCwd());
   const state = result.kind === 'local' ? result.state : null;
   if (state?.acpSessionId === acpSessionId) return acpSessionId;
   // The agent could not load the conversation and has begun a new one, which is useful only for a prompt.

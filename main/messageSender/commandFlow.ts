@@ -19,7 +19,7 @@ export async function runCommand(
   isBusy: (sessionId: string) => boolean,
   { command, args, fallbackCwd }: Command,
 ): Promise<void> {
-  const { acpHandler, mcpServersFor } = deps;
+  const { acpHandler } = deps;
   try {
     const record = await deps.sessionManager.getActiveSession();
     if (!record) return;
@@ -31,7 +31,7 @@ export async function runCommand(
       return;
     }
     const cwd = record.cwd?.trim() || fallbackCwd;
-    const binding = await getAndPersistSessionState(deps, sessionStartRequest(record, cwd, mcpServersFor?.(record)));
+    const binding = await getAndPersistSessionState(deps, await sessionStartRequest(deps, record, cwd));
     if (!binding) return;
     if (binding.kind === 'remote') {
       reportRefusal(deps, record.id, binding.refusal);

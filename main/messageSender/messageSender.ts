@@ -6,7 +6,7 @@ import { createLogger } from '@/main/core/logging';
 import { isTerminalError, RemoteWorkspaceSuspendedError } from '@/main/core/remoteSessionErrors';
 import { settledWithin } from '@/main/core/withDeadline';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
-import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
+import type { SessionStartResult, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/sessionProvider/types';
 import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
@@ -165,7 +165,8 @@ export class MessageSender {
     const { acpHandler } = this.deps;
     // A prompt that is being sent already connects the session.
     if (this.isBusy(session.id) && !this.isStreaming(session.id)) return false;
-    const request = { ...sessionStartRequest(session, ''), isRequested };
+    const { id: sessionId, acpSessionId } = session;
+    const request = { cwd: '', sessionId, acpSessionId, applyMemoryDefault: false, isRequested };
     if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return false;
     const result = await acpHandler.ensureSession(request);
     // The next prompt sets the model.
@@ -213,6 +214,11 @@ export class MessageSender {
     resolveCwd: (session: Session) => Promise<string> = async () => context.cwd.trim(),
   ): Promise<SendOutcome> {
     return sendTurn(this.sendFlowHost, { message, context, sessionId, resolveCwd });
+  }
+
+  /** Opens the session's conversation in its agent, for an operation that isn't a prompt. */
+  async open(session: Session, cwd: string): Promise<SessionStartResult> {
+    return this.deps.acpHandler.ensureSession(await sessionStartRequest(this.deps, session, cwd));
   }
 
   /** Runs a slash command in the session on the screen, without showing any of its output. Never fails. */

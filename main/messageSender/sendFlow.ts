@@ -232,7 +232,7 @@ async function bootstrapSendSession(
   send: Send,
   pending: PendingSend,
 ): Promise<SessionState | undefined> {
-  const { acpHandler, mcpServersFor, systemPromptFor } = deps;
+  const { acpHandler } = deps;
   const { context, resolveCwd } = send;
   const { signal } = pending.abort;
   const config = () => sendConfig(send, pending, record);
@@ -240,14 +240,10 @@ async function bootstrapSendSession(
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
     // Store the folder, because it is needed to find the agent's log of the conversation.
     if (cwd && !record.cwd?.trim()) await deps.sessionStore.updateCwd(record.id, cwd);
-    const appendSystemPrompt = await systemPromptFor?.(record);
+    const request = await sessionStartRequest(deps, record, cwd);
     await acpHandler.followConfig();
     if (signal.aborted) return undefined;
     if (!isRemoteSession(record)) pending.allowRestarts = acpHandler.restartGate.hold('startingSends');
-    const request = {
-      ...sessionStartRequest(record, cwd, mcpServersFor?.(record)),
-      ...(appendSystemPrompt && { appendSystemPrompt }),
-    };
     const binding = await getAndPersistSessionState(deps, request);
     if (!binding || signal.aborted) return undefined;
     if (binding.kind === 'remote') {

@@ -1,5 +1,4 @@
 // Binds a stored session to an agent, and applies the chosen model and permission mode there.
-import type { McpServer } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
 import type { SessionStartRequest, SessionStartResult } from '@/main/sessionProvider/handler/handlerTypes';
@@ -32,7 +31,7 @@ export async function getAndPersistSessionState(
   const { acpSessionId } = state;
   if (acpSessionId !== request.acpSessionId) {
     const { cwd, sessionId, acpSessionId: lostId } = request;
-    // The first prompt may have been stopped or refused. Then nothing was said before.
+    // If the first prompt was refused, for example because the user was signed out, nothing is lost.
     if (lostId && (await hasBegun(await sessionStore.get(sessionId), cwd, lostId)))
       pageMessenger.post({ type: 'notify', level: 'warn', message: CONVERSATION_LOST });
     log.info({ sessionId: request.sessionId }, `send: persisting acpSessionId=${acpSessionId}`);
@@ -45,13 +44,19 @@ export async function getAndPersistSessionState(
   return { ...result, state };
 }
 
-export function sessionStartRequest(record: Session, cwd: string, mcpServers: McpServer[] = []): SessionStartRequest {
+/** All operations open a conversation in the same way, because the next prompt continues in it. */
+export async function sessionStartRequest(
+  { mcpServersFor, systemPromptFor }: MessageSenderDeps,
+  record: Session,
+  cwd: string,
+): Promise<SessionStartRequest> {
   return {
     cwd,
     sessionId: record.id,
     acpSessionId: record.acpSessionId,
     applyMemoryDefault: record.scope === 'chat',
-    ...(mcpServers.length > 0 && { mcpServers }),
+    appendSystemPrompt: await systemPromptFor?.(record),
+    mcpServers: mcpServersFor?.(record),
   };
 }
 

@@ -61,7 +61,7 @@ export async function resolveCliSessionPath(
 }
 
 /**
- * Whether the agent has said anything in the conversation. It assigns an id before there is a log, and can't resume a
+ * Whether anything has been said in the conversation. The agent assigns an id before there is a log, and can't resume a
  * conversation without one.
  */
 export const hasBegun = async (session: Session | null, cwd: string, acpSessionId: string): Promise<boolean> =>
