@@ -162,12 +162,13 @@ it('continues with a new agent after a crash, and warns if that one cannot load 
   expect(await main.next('notify')).toMatchObject({ level: 'warn' });
 });
 
-it('does not warn about a lost conversation in which nothing was said', async () => {
+it('begins as usual if the user signs in only after the first prompt', async () => {
   const main = await start({ signedIn: false });
   const id = await newChat(main);
   expect(await main.ask('send', { text: 'Hello there' }, context, id)).toBe('refused');
   await main.ask('authenticate');
   expect(await main.ask('send', { text: 'Hello there' }, context, id)).toBe('delivered');
+  expect(main.root.sessionStore.findMetaSync(id)?.title).toBe('Hello there');
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
 });
 

@@ -144,7 +144,7 @@ async function beginTurn(
   // The agent names a new conversation after this prompt. The session may already have a title, because the agent has
   // lost its conversation or the user has named it.
   const isNew = record.acpSessionId !== state.acpSessionId;
-  const keepsTitle = isNew && (record.acpSessionId !== undefined || hasChosenTitle(record));
+  const keepsTitle = isNew && (record.messages.length > 0 || hasChosenTitle(record));
   // The user may have renamed the session while it was starting.
   const title = sessionStore.findMetaSync(sessionId)?.title ?? record.title;
   if (record.scheduledRun || record.isTitleUnsent || keepsTitle || title !== record.title)
