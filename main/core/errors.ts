@@ -51,7 +51,7 @@ export class RemoteWorkspaceUnreachableError extends MainError {
   readonly code = 'REMOTE_WORKSPACE_UNREACHABLE';
 }
 
-/** The agent was stopped before it was ready, or never started, because of a restart or an exit. */
+/** The application has stopped the agent, or never started it, because of a restart or an exit. */
 export class StartAbandonedError extends Error {}
 
 /**
