@@ -180,6 +180,19 @@ it('asks the next agent for the commands in the folder on screen', async () => {
   await offered();
 });
 
+it('disconnects the subagents before it reports a restart', async () => {
+  const main = await start();
+  const turn = main.send([{ subagent: 'Search', steps: [{ run: 'true' }] }]);
+  await main.next('requestApproval', ({ subagentSessionId }) => subagentSessionId !== undefined);
+  await main.ask('reloadHarnessForMcpChanges', { force: true });
+  await turn;
+  const types = main.events.map(({ type }) => type);
+  expect(types.filter((type) => type === 'subagentDisconnected' || type === 'harnessRestarted')).toEqual([
+    'subagentDisconnected',
+    'harnessRestarted',
+  ]);
+});
+
 it('does not wait for a server that never answers if the user requests the restart', async () => {
   const gate = gateIn(dir());
   const main = await start({ methods: { [PROBE]: { never: true }, 'session/prompt': { gate: gate.file } } });

@@ -141,10 +141,9 @@ it('sends requests of subagents to the subagent store', () => {
 });
 
 it('keeps the requests from subagents in remote workspaces if the local agent is restarted', () => {
-  const remote = { ...(meta('away', 'code') as object), environment: { kind: 'remote', workspaceId: 'w' } } as never;
-  useSessionDataStore.setState({ sessions: [meta('s1', 'chat'), remote] });
   for (const sessionId of ['s1', 'away'])
     dispatch({ type: 'requestApproval', sessionId, toolCallId: 't', options: [], subagentSessionId: 'child' });
+  dispatch({ type: 'subagentDisconnected', sessionId: 's1' });
   dispatch({ type: 'harnessRestarted', restartGeneration: 1 });
   expect(useSubagentStore.getState().pendingApprovals.map(({ sessionId }) => sessionId)).toEqual(['away']);
 });

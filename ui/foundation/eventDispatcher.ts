@@ -4,7 +4,7 @@
 // event themselves subscribe with `useMainEvents`.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import type { SubagentNotification } from '@/shared/acp/subagents';
-import { isRemoteSession, type SessionScope } from '@/shared/types/session';
+import type { SessionScope } from '@/shared/types/session';
 import { loggableError } from './errorMessage';
 import { ipc } from './ipc';
 import { announce } from './kit/StatusRegion';
@@ -243,8 +243,6 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
   harnessRestarted({ restartGeneration }) {
     useHarnessMcpStore.getState().markRestartComplete(restartGeneration);
     useConnectorStore.getState().noteRestart();
-    // Agents in remote workspaces are still waiting for an answer.
-    subagents().clearRequests((sessionId) => !isRemoteSession(findSessionByAnyId(sessionId)));
     // The reply comes as a `globalCapabilities` event. This request also starts the new agent process, which probes
     // wait for.
     ipc.getCapabilities().catch(() => {});

@@ -29,8 +29,6 @@ interface SubagentState {
   clearElicitation(parentId: string, childId: string, requestId: string): void;
   cancelApprovals(parentId: string, toolCallIds: readonly string[], childId: string): void;
   cancelElicitations(parentId: string, requestId: string | undefined, childId: string): void;
-  /** `isOver` receives the id of the parent session. */
-  clearRequests(isOver: (parentId: string | null) => boolean): void;
   applyUpdate(parentId: string, announced: SubagentAssociation): void;
   applyNotifications(parentId: string, notifications: readonly SubagentNotification[]): void;
   beginReplay(parentId: string): void;
@@ -72,12 +70,9 @@ function without<T>(list: readonly T[], isRemoved: (item: T) => boolean): readon
   return rest.length === list.length ? list : rest;
 }
 
-const withoutRequestsOf = (
-  { pendingApprovals, pendingElicitations }: SubagentState,
-  isParent: (sessionId: string | null) => boolean,
-) => ({
-  pendingApprovals: without(pendingApprovals, ({ sessionId }) => isParent(sessionId)),
-  pendingElicitations: without(pendingElicitations, ({ sessionId }) => isParent(sessionId)),
+const withoutRequestsOf = ({ pendingApprovals, pendingElicitations }: SubagentState, parentId: string) => ({
+  pendingApprovals: without(pendingApprovals, ({ sessionId }) => sessionId === parentId),
+  pendingElicitations: without(pendingElicitations, ({ sessionId }) => sessionId === parentId),
 });
 
 export const useSubagentStore = create<SubagentState>()((set) => {
@@ -123,7 +118,6 @@ export const useSubagentStore = create<SubagentState>()((set) => {
       dropApprovals((pending) => isFrom(pending, parentId, childId) && toolCallIds.includes(pending.toolCallId)),
     cancelElicitations: (parentId, requestId, childId) =>
       dropElicitations((pending) => matchesElicitation(pending, parentId, childId, requestId)),
-    clearRequests: (isOver) => change((state) => withoutRequestsOf(state, isOver)),
 
     applyUpdate: (parentId, announced) =>
       change(({ parents }) => ({ parents: applySubagentUpdate(parents, parentId, announced) })),
@@ -139,12 +133,12 @@ export const useSubagentStore = create<SubagentState>()((set) => {
     applyDisconnected: (parentId) =>
       change((state) => ({
         parents: applySubagentDisconnected(state.parents, parentId),
-        ...withoutRequestsOf(state, (id) => id === parentId),
+        ...withoutRequestsOf(state, parentId),
       })),
     clearParent: (parentId) =>
       change((state) => ({
         parents: clearSubagentParent(state.parents, parentId),
-        ...withoutRequestsOf(state, (id) => id === parentId),
+        ...withoutRequestsOf(state, parentId),
       })),
   };
 });
