@@ -254,6 +254,39 @@ it('sends a stop over the next connection if the last one was lost', async () =>
   expect([next.said, next.error]).toEqual(['Free again.', '']);
 });
 
+it('refuses what a turn requests after it was stopped without a connection', async () => {
+  const { provider, acpSessionId } = await connect();
+  const gate = gateIn(dir());
+  const request = (id: string, method: string, params: object) => ({
+    line: JSON.stringify({ jsonrpc: '2.0', id, method, params: { sessionId: '$SESSION', ...params } }),
+  });
+  const options = [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }];
+  const question = { mode: 'form', message: 'Which?', requestedSchema: { type: 'object', properties: {} } };
+  const requests = [
+    { gate: gate.file },
+    request('permission', 'session/request_permission', { toolCall: { toolCallId: 'late' }, options }),
+    request('question', 'elicitation/create', question),
+  ];
+  await prompt(provider, acpSessionId, [{ together: [requests, { stop: 'end_turn' }] }]).ended;
+
+  const turn = prompt(provider, acpSessionId, [{ say: 'Working.' }, { gate: gateIn(dir()).file }]);
+  await expect.poll(() => turn.said).toBe('Working.');
+  workspaces.setScript({ now: 'cut' });
+  await expect.poll(() => provider.isRunning).toBe(false);
+  await provider.cancel(acpSessionId);
+  await turn.ended;
+  await dial(provider);
+  const onPermissionRequest = vi.fn(async () => ({ outcome: 'selected' as const, optionId: 'yes' }));
+  const handler = { onPermissionRequest, cancelPermissionRequests: () => ({ toolCallIds: [] }) };
+  provider.setRequestHandler(acpSessionId, handler as unknown as AcpRequestHandler);
+  gate.open();
+  const answers = () => workspaces.received().flatMap(({ id, result }) => (typeof id === 'string' ? [result] : []));
+  await expect.poll(answers).toEqual([{ outcome: { outcome: 'cancelled' } }, { action: 'cancel' }]);
+
+  await prompt(provider, acpSessionId, [{ run: 'true' }]).ended;
+  expect(onPermissionRequest).toHaveBeenCalledOnce();
+});
+
 it('ends a turn when this application closes its connection', async () => {
   await worker.createSession(address());
   const provider = client();

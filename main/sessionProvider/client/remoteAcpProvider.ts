@@ -65,7 +65,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
    * The user's latest stop, until the agent is known to have received it. If the connection was already dead, the turn
    * is cancelled again over the next connection.
    */
-  private stop: { sentOver: AcpConnection | null } | undefined;
+  private stop: { sentOver: AcpConnection | null; isRepeated?: boolean } | undefined;
   private prompt: RunningPrompt | undefined;
   /** The texts of all prompts and steers in the conversation. */
   private prompts: string[] = [];
@@ -85,6 +85,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     super('remoteAcpProvider', callbacks);
     // An agent that is already working may ask for permission as soon as it is connected.
     this.deps.whenAttached = new Promise((resolve) => (this.markAttached = resolve));
+    // Over the next connection, the agent also repeats the requests of the stopped turn.
+    this.deps.isStopped = () => this.stop?.isRepeated === true && !this.prompt;
   }
 
   // ---- The connection
@@ -197,7 +199,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   repeatStop(connection: AcpConnection, sessionId: string): void {
     const { stop } = this;
     if (!stop || this.prompt || stop.sentOver === connection) return;
-    stop.sentOver = connection;
+    this.stop = { sentOver: connection, isRepeated: true };
     connection.cancel({ sessionId }).catch((error: unknown) => log.warn('could not repeat the stop', error));
   }
 

@@ -283,10 +283,8 @@ export class AcpHandler {
 
   private registerRemoteAttachment(state: SessionState, provider: RemoteSessionProvider): void {
     const { acpSessionId, id } = state;
-    // A provider that has only reconnected has the right handler, or none: the user may have stopped the turn meanwhile.
-    const isNew = this.bindings.remoteProvider(acpSessionId) !== provider;
     this.bindings.setRemote(state, provider);
-    if (isNew && id !== null && this.remoteRequestHandlerFactory)
+    if (id !== null && this.remoteRequestHandlerFactory)
       provider.setRequestHandler(acpSessionId, this.remoteRequestHandlerFactory(id));
     this.attachSessionStream(state, provider);
     this.announceOptions(acpSessionId);

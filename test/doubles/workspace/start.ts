@@ -12,7 +12,7 @@ export interface WorkspaceDouble extends ServingDouble {
   /** Sets the script of the agents in the workspaces. */
   setAgentScript(script: Script): void;
   /** The messages that these agents received. */
-  received(): { pid: number; method?: string; params?: Record<string, unknown> }[];
+  received(): { pid: number; id?: unknown; method?: string; params?: Record<string, unknown>; result?: unknown }[];
   /** The home folder of a workspace's user. */
   homeOf(workspaceId: string): string;
 }
