@@ -219,6 +219,7 @@ it('uses no local file for a remote session, even if its folder has the same pat
   expect(await main.root.resolveSessionRoot(remote)).toBeUndefined();
   await main.ask('renameSession', remote, 'Over there');
   expect(await fs.readFile(log, 'utf8')).not.toContain('Over there');
+  expect(await main.root.sessionStore.get(remote)).toMatchObject({ title: 'Over there', isTitleUnsent: true });
 });
 
 it("reads only the agent's own logs as transcripts of subagents", async () => {

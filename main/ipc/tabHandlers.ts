@@ -71,21 +71,17 @@ async function renameSession(services: IpcServices, sessionId: string, title: st
   const { acpHandler, sessionManager, sessionStore } = services;
   const id = await sessionManager.resolveFileId(sessionId);
   const session = await sessionStore.get(id);
-  const isOpen = acpHandler.getSessionState(id) !== null;
-  if (!isOpen && !session) throw new Error(`renameSession: unknown session ${sessionId}`);
+  let isTitleUnsent: boolean | undefined;
   if (session && isRemoteSession(session)) {
     // Without a connection to its workspace, the agent gets the title with the next prompt.
-    const isTitleUnsent = await acpHandler.setSessionTitle(id, title).then(
-      () => false,
-      () => true,
-    );
-    await sessionStore.update(id, { isTitleUnsent });
-  } else if (isOpen) {
+    await acpHandler.setSessionTitle(id, title).catch(() => (isTitleUnsent = true));
+  } else if (acpHandler.getSessionState(id)) {
     await acpHandler.setSessionTitle(id, title);
-  } else if (session?.acpSessionId && session.cwd) {
-    await appendCliSessionInfo(session.cwd, session.acpSessionId, title);
+  } else {
+    if (!session) throw new Error(`renameSession: unknown session ${sessionId}`);
+    if (session.acpSessionId && session.cwd) await appendCliSessionInfo(session.cwd, session.acpSessionId, title);
   }
-  if (!(await sessionStore.rename(id, title))) {
+  if (!(await sessionStore.rename(id, title, isTitleUnsent))) {
     throw notStored('The new title');
   }
 }

@@ -532,6 +532,29 @@ describe('in a remote workspace', () => {
     expect(eventsOf('notify').at(-1)).toMatchObject({ message: expect.stringContaining('has not confirmed') });
   });
 
+  it('keeps a title that was chosen without a connection, and passes it on with the next prompt', async () => {
+    const { acpCallbacks, session, store } = fixture;
+    await store.update(session.id, { acpSessionId: 'acp-away', cwd: '/home/dev/shop' });
+    await store.rename(session.id, 'Mine', true);
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
+    const provider = new RemoteAcpProvider(acpCallbacks);
+    const setSessionTitle = vi.spyOn(provider, 'setSessionTitle').mockResolvedValue();
+    vi.spyOn(provider, 'sendMessage').mockResolvedValue();
+    provider.setConnection({ signal: new AbortController().signal } as AcpConnection);
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+    await fixture.sender.connect((await store.get(session.id))!, true);
+    const title = async (reported: string) => {
+      acpCallbacks.onSessionTitle('acp-away', reported);
+      return (await store.get(session.id))?.title;
+    };
+    expect(await title('The old one')).toBe('Mine');
+    await send('Hello');
+    expect(setSessionTitle.mock.calls).toEqual([['acp-away', 'Mine']]);
+    expect(await title('A better one')).toBe('A better one');
+    await send('Again');
+    expect(setSessionTitle).toHaveBeenCalledOnce();
+  });
+
   it('returns a prompt when the session cannot be started, and starts no local agent', async () => {
     fixture.remote.start.create.mockResolvedValueOnce(new RemoteSessionError('The workspace is full.'));
     expect(await send('Hello')).toBe('refused');

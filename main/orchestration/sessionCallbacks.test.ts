@@ -22,7 +22,7 @@ const status = { promptArrived: vi.fn(), compactionStarted: vi.fn(), compactionE
 const runBoundary = { onRunStart: vi.fn(), onRunEnd: vi.fn() };
 const sessionStore = {
   findMetaSync: vi.fn(),
-  rename: vi.fn(async () => null),
+  acceptTitle: vi.fn(async () => null),
   updateUsage: vi.fn(async () => null),
 };
 
@@ -107,7 +107,7 @@ it('lets the agent rename a conversation, but not a run of a scheduled task', ()
   registry.setTracked('acp-run', state('run', 'acp-run'));
   sessionStore.findMetaSync.mockImplementation((id) => (id === 'run' ? { scheduledRun: {} } : undefined));
   for (const id of ['acp', 'acp-run', 'unknown']) callbacks.onSessionTitle(id, 'A title');
-  expect(sessionStore.rename.mock.calls).toEqual([['s', 'A title']]);
+  expect(sessionStore.acceptTitle.mock.calls).toEqual([['s', 'A title']]);
 });
 
 it('handles notifications that contain their session id', () => {

@@ -35,7 +35,7 @@ export interface RunBoundary {
 export interface SessionCallbackDeps {
   registry: SessionRegistry;
   pageMessenger: PageMessenger;
-  sessionStore: Pick<SessionStore, 'findMetaSync' | 'rename' | 'updateUsage'>;
+  sessionStore: Pick<SessionStore, 'findMetaSync' | 'acceptTitle' | 'updateUsage'>;
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'promptArrived' | 'compactionStarted' | 'compactionEnded'>;
 }
 
@@ -91,11 +91,10 @@ export class SessionCallbackDispatcher {
     return {
       onSessionTitle: (id, title) =>
         this.forSession(id, 'session title', (sessionId) => {
-          const session = sessionStore.findMetaSync(sessionId);
-          // A run of a scheduled task keeps its task's name, and an agent that is connected again repeats its old title.
-          if (session?.scheduledRun || session?.isTitleUnsent) return;
+          // A run of a scheduled task keeps its task's name.
+          if (sessionStore.findMetaSync(sessionId)?.scheduledRun) return;
           sessionStore
-            .rename(sessionId, title)
+            .acceptTitle(sessionId, title)
             .catch((error: unknown) => log.error({ sessionId }, 'could not store the new title', error));
         }),
       onAvailableCommands: (id, commands) => this.routeCommands(id, commands),

@@ -248,10 +248,19 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   /** Returns null and changes nothing if the title is blank. */
-  async rename(id: string, title: string): Promise<Session | null> {
+  async rename(id: string, title: string, isTitleUnsent?: boolean): Promise<Session | null> {
     const trimmed = title.trim();
     if (!trimmed) return null;
-    return this.mutateInQueue(id, { touch: true, whenUnwritten: 'drop' }, () => ({ title: trimmed }));
+    return this.mutateInQueue(id, { touch: true, whenUnwritten: 'drop' }, () => ({ title: trimmed, isTitleUnsent }));
+  }
+
+  /** Stores the agent's title, unless the agent doesn't have the user's title yet. */
+  acceptTitle(id: string, title: string): Promise<Session | null> {
+    return this.mutateInQueue(
+      id,
+      { touch: true, whenUnwritten: 'drop' },
+      ({ isTitleUnsent }) => !isTitleUnsent && { title },
+    );
   }
 
   updateSessionId(id: string, acpSessionId: string): Promise<Session | null> {

@@ -103,7 +103,7 @@ export const sessionSchema = z.object({
   /** The agent's id for the conversation. The agent's log file is also named after it. */
   acpSessionId: z.string().optional(),
   title: z.string(),
-  /** The user chose the title while the session had no connection to its workspace, so the agent still has another. */
+  /** The user has chosen the title, but the agent in the session's workspace doesn't have it yet. */
   isTitleUnsent: z.boolean().optional(),
   createdAt: z.string(),
   updatedAt: z.string(),
@@ -210,6 +210,7 @@ export const UNLISTED_FIELDS = {
   queuedMessages: true,
   waitingSteers: true,
   chosenAt: true,
+  isTitleUnsent: true,
   takenBack: true,
   turnError: true,
   messages: true,
