@@ -6,10 +6,10 @@ import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import type { RestartGate } from '@/main/sessionProvider/handler/restartGate';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
+import { markAppQuitting, resetAppQuitting } from '@/main/core/quitting';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { SessionStore } from '@/main/sessions/sessionStore';
-import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import { AgentRunStreamer, UNANNOUNCED_RUN_IDLE_MS } from './agentRunStreamer';
 import { SteerEchoes } from './steerEchoes';
 
@@ -20,8 +20,8 @@ let releaseRun: () => void;
 let isPromptAnnounced: boolean;
 let isRemote: boolean;
 let isWaitingForUser: boolean;
-let waitingSteers: string[] | undefined;
 let streamer: AgentRunStreamer;
+const updateWaitingSteers = vi.fn(async () => null);
 const status = {
   sendAccepted: vi.fn(async () => {}),
   turnCompleted: vi.fn(async () => {}),
@@ -39,7 +39,6 @@ beforeEach(() => {
   isPromptAnnounced = false;
   isRemote = false;
   isWaitingForUser = false;
-  waitingSteers = undefined;
   const pageMessenger = new PageMessenger();
   pageMessenger.setEmitter((event) => events.push(event));
   const acpHandler: Partial<AcpHandler> = {
@@ -56,10 +55,7 @@ beforeEach(() => {
   streamer = new AgentRunStreamer({
     steerEchoes,
     pageMessenger,
-    sessionStore: {
-      get: async () => ({ waitingSteers }),
-      forgetWaitingSteers: async () => null,
-    } as never as SessionStore,
+    sessionStore: { updateWaitingSteers } as Partial<SessionStore> as SessionStore,
     acpHandler: acpHandler as AcpHandler,
     sessionStatusPolicy: status as unknown as TurnStatus,
     pendingSends: { isAnnounced: () => isPromptAnnounced },
@@ -68,15 +64,6 @@ beforeEach(() => {
 
 const types = () => events.map(({ type }) => type);
 const settled = () => new Promise((resolve) => setImmediate(resolve));
-
-it('returns the waiting steers of a turn that has continued in its workspace if the user stops it', async () => {
-  isRemote = true;
-  waitingSteers = ['Left'];
-  streamer.onRunStart('s', 'acp', TURN_CONTINUED_REASON);
-  await settled();
-  await streamer.cancel('s');
-  expect(events).toContainEqual({ type: 'steerQueueDropped', sessionId: 's', steering: ['Left'] });
-});
 
 it('reports the end of a turn after a pending restart, unless a new prompt has begun in the meantime', async () => {
   for (const begun of [false, true]) {
@@ -241,6 +228,18 @@ describe('a steer into an unprompted turn', () => {
     streamer.trackSteer('s', steerPrompt, seq);
     streamer.onRunEnd('s', stopReason);
     expect(dropped()).toEqual(texts);
+  });
+
+  it('stays stored when the application exits, because a remote agent may still pick it up', () => {
+    onTestFinished(resetAppQuitting);
+    isRemote = true;
+    streamer.onRunStart('s', 'acp');
+    const { steerPrompt, seq } = steer('Mind the tide');
+    streamer.trackSteer('s', steerPrompt, seq);
+    markAppQuitting();
+    closed('s');
+    expect(dropped()).toEqual([]);
+    expect(updateWaitingSteers.mock.calls).toEqual([['s', ['Mind the tide']]]);
   });
 
   it('is refused if its turn is over or began after it', () => {

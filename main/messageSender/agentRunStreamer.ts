@@ -31,6 +31,8 @@ interface AdoptedRun {
   stream?: StreamReader;
   /** Steers that the agent has accepted, but not picked up in its work yet. */
   pendingSteers: { text: string }[];
+  /** Resolves when `pendingSteers` contains the steers from before the application's last exit. */
+  restored?: Promise<void>;
   /** Steers with a smaller number were sent before the turn began. */
   seq: TurnSeq;
   stopReason?: string;
@@ -42,7 +44,7 @@ interface AdoptedRun {
 
 type Deps = StreamReaderDeps & {
   pendingSends: Pick<PendingSends, 'isAnnounced'>;
-  sessionStore: Pick<SessionStore, 'get' | 'forgetWaitingSteers'>;
+  sessionStore: Pick<SessionStore, 'get' | 'updateWaitingSteers'>;
 };
 
 export class AgentRunStreamer implements RunBoundary {
@@ -79,20 +81,28 @@ export class AgentRunStreamer implements RunBoundary {
   // ---- Start and end
 
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
+    const isNew = !this.isStreaming(sessionId);
     const run = this.adopt(sessionId, acpSessionId);
     clearTimeout(run.idleTimer);
     run.idleTimer = undefined;
     if (reason) this.deps.pageMessenger.post({ type: 'backgroundRunStarted', sessionId, reason });
-    if (reason === TURN_CONTINUED_REASON) void this.takeOverSteers(run);
+    if (isNew && reason === TURN_CONTINUED_REASON) run.restored = this.restoreSteers(run);
   }
 
-  /** The agent may not have picked up all steers of the turn yet. If the user stops it, they return to the composer. */
-  private async takeOverSteers({ sessionId, pendingSteers }: AdoptedRun): Promise<void> {
-    const { sessionStore } = this.deps;
-    const { waitingSteers = [] } = (await sessionStore.get(sessionId)) ?? {};
-    if (waitingSteers.length === 0) return;
-    pendingSteers.push(...waitingSteers.map((text) => ({ text })));
-    await sessionStore.forgetWaitingSteers(sessionId, false);
+  private async restoreSteers({ sessionId, acpSessionId, pendingSteers }: AdoptedRun): Promise<void> {
+    const { acpHandler, sessionStore, steerEchoes } = this.deps;
+    const session = await sessionStore.get(sessionId);
+    if (!session?.waitingSteers) return;
+    pendingSteers.unshift(...session.waitingSteers.map((text) => ({ text })));
+    const lastPrompt = session.messages.findLast(({ role }) => role === 'user')?.content ?? '';
+    // The agent has picked these up in the meantime.
+    for (const text of acpHandler.remotePromptsAfter(acpSessionId, lastPrompt)) steerEchoes.echoed(sessionId, text);
+  }
+
+  /** Until the agent picks the steers up, they are only in its memory. */
+  storeWaitingSteers(sessionId: string): void {
+    const steers = this.pendingSteers(sessionId).map(({ text }) => text);
+    void this.deps.sessionStore.updateWaitingSteers(sessionId, steers);
   }
 
   onRunEnd(sessionId: string, stopReason?: string): void {
@@ -148,6 +158,7 @@ export class AgentRunStreamer implements RunBoundary {
       log.warn({ sessionId }, 'could not ask the agent to stop the run', error);
     }
     this.stoppedAt.set(sessionId, Date.now());
+    await run.restored;
     await this.settle(run);
   }
 
@@ -189,9 +200,10 @@ export class AgentRunStreamer implements RunBoundary {
     const { sessionId, pendingSteers, aborted, stopReason } = run;
     if (this.runs.get(sessionId) !== run) return;
     const { pageMessenger, sessionStatusPolicy, pendingSends, steerEchoes } = this.deps;
+    const isRemote = !run.allowRestarts;
     // An agent in a remote workspace picks up all steers before it ends, but the connection may have been lost when it
     // reported that.
-    if (!run.allowRestarts && (stopReason === 'end_turn' || isAppQuitting())) {
+    if (isRemote && stopReason === 'end_turn') {
       for (const { text } of [...pendingSteers]) {
         steerEchoes.echoed(sessionId, text);
         pageMessenger.post({ type: 'steerAcknowledged', sessionId, text });
@@ -200,8 +212,11 @@ export class AgentRunStreamer implements RunBoundary {
     this.runs.delete(sessionId);
     clearTimeout(run.idleTimer);
     run.stream?.end();
-    if (pendingSteers.length > 0)
+    // An agent in a remote workspace keeps working after the application's exit, and may still pick them up.
+    if (pendingSteers.length > 0 && !(isRemote && isAppQuitting())) {
       pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: pendingSteers.map(({ text }) => text) });
+      this.storeWaitingSteers(sessionId);
+    }
     pageMessenger.post({ type: 'streamEnd', sessionId });
     if (aborted || stopReason === 'cancelled') void sessionStatusPolicy.turnAborted(sessionId);
     else if (stopReason === 'error' || stopReason === 'refusal') void sessionStatusPolicy.turnErrored(sessionId);
@@ -239,6 +254,7 @@ export class AgentRunStreamer implements RunBoundary {
     const run = this.runs.get(sessionId);
     if (!run || run.seq > seq) return false;
     run.pendingSteers.push({ text });
+    this.storeWaitingSteers(sessionId);
     return true;
   }
 }

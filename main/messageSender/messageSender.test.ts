@@ -472,6 +472,29 @@ describe('in a remote workspace', () => {
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   });
 
+  it('keeps the steers of a turn that has outlived the application, and returns them if it is stopped', async () => {
+    const { handler, sender, session, store } = fixture;
+    const waiting = async () => (await store.get(session.id))?.waitingSteers;
+    await store.update(session.id, {
+      acpSessionId: 'acp-away',
+      cwd: '/home/dev/shop',
+      waitingSteers: ['Taken', 'Before'],
+    });
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
+    const provider = new RemoteAcpProvider(fixture.acpCallbacks);
+    const connection = { signal: new AbortController().signal, cancel: async () => {} };
+    provider.setConnection({ ...connection, extMethod: async () => ({ status: 'injected' }) } as never);
+    provider.continueTurn(state, true);
+    vi.spyOn(provider, 'promptsAfter').mockReturnValue(['Taken']);
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+    await sender.connect((await store.get(session.id))!, true);
+    await handler.steer(session.id, 'After');
+    expect(await waiting()).toEqual(['Before', 'After']);
+    await sender.abortSession(session.id);
+    expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Before', 'After'] }]);
+    expect([await waiting(), await prompts()]).toEqual([undefined, ['Taken']]);
+  });
+
   it('keeps a permission mode that was chosen without a connection, and sets it over the next one', async () => {
     const { sender, session, store } = fixture;
     await store.update(session.id, { acpSessionId: 'acp-away', cwd: '/home/dev/shop', permissionMode: 'yolo' });

@@ -278,7 +278,10 @@ export class MessageSender {
     if (turn) {
       endTextSegment(turn);
       turn.pendingSegments.push({ type: 'steer', content, timestamp });
-    } else void this.deps.sessionStore.appendMessage(sessionId, { role: 'user', content, timestamp });
+    } else {
+      void this.deps.sessionStore.appendMessage(sessionId, { role: 'user', content, timestamp });
+      this.agentRuns.storeWaitingSteers(sessionId);
+    }
   }
 
   /**

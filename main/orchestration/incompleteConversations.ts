@@ -31,7 +31,7 @@ export interface ConnectableTurns {
 }
 
 export interface IncompleteConversationsDeps extends Pick<TabServices, 'emit' | 'sessionManager'> {
-  sessionStore: Pick<SessionStore, 'get' | 'notePromptReturned' | 'forgetWaitingSteers'>;
+  sessionStore: Pick<SessionStore, 'get' | 'notePromptReturned' | 'takeWaitingSteers'>;
   messageSender: ConnectableTurns;
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'backgroundTaskUpdated' | 'backgroundWork'>;
   /** Called when the agent has finished the session's compaction but could not report it. */
@@ -111,7 +111,7 @@ export class IncompleteConversations {
    */
   async connect(session: Session, isRequested: boolean): Promise<void> {
     const { id } = session;
-    const { messageSender } = this.deps;
+    const { messageSender, sessionStore } = this.deps;
     clearTimeout(this.retries.get(id));
     const mayRetry = await messageSender.connect(session, isRequested).catch((error: unknown) => {
       log.warn({ sessionId: id }, 'could not connect the remote session', error);
@@ -120,7 +120,7 @@ export class IncompleteConversations {
     if (mayRetry) this.retries.set(id, setTimeout(() => void this.retry(id), RETRY_DELAY_MS).unref());
     const isBusy = messageSender.isBusy(id);
     // The turn for which these steers were meant has ended in the workspace, where the agent has picked them up.
-    if (session.waitingSteers && !isBusy && !mayRetry) await this.deps.sessionStore.forgetWaitingSteers(id, true);
+    if (session.waitingSteers && !isBusy && !mayRetry) await sessionStore.takeWaitingSteers(id);
     if (isBusy) this.add(id);
     // A new connection may already have begun to read the log.
     else if (!this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAboutLog(id));

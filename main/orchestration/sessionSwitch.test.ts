@@ -201,7 +201,8 @@ describe('a remote session', () => {
       await sessionSwitch.switch(id);
     }
     expect(events.filter(({ type }) => type === 'steerQueueDropped')).toMatchObject([{ sessionId: ids[0] }]);
-    expect((await sessionStore.get(far))?.messages.at(-1)).toMatchObject({ role: 'user', content: 'Left' });
+    const lastMessage = async () => (await sessionStore.get(far))?.messages.at(-1);
+    await expect.poll(lastMessage).toMatchObject({ role: 'user', content: 'Left' });
   });
 
   it('finds out from its log what has ended while the connection was lost', async () => {

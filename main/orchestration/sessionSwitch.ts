@@ -226,7 +226,7 @@ export class SessionSwitchService {
     // The application exited during the turn for which these steers were meant.
     if (session.waitingSteers && !isRunning() && !isRemoteSession(session)) {
       emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
-      await sessionStore.forgetWaitingSteers(id, false);
+      await sessionStore.updateWaitingSteers(id, []);
     }
     // Emit these directly instead of through the messenger, which would show their desktop notifications again.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);

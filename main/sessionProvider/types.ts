@@ -321,6 +321,8 @@ export interface SessionProvider {
 export interface RemoteSessionProvider extends SessionProvider {
   /** Called when the session is closed: drops its open requests and stops delivering its events. */
   detachSession(sessionId: string): void;
+  /** Returns the texts of the prompts and steers that follow this one in the conversation. */
+  promptsAfter(text: string): string[];
 }
 
 /** One local agent process and its connection. The process starts when it is first needed, and again after a crash. */

@@ -199,8 +199,6 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
       ...(snapshot.messages.length === 0 && { takenBack: withTakenBack(current, options.baselineMessageCount) }),
       lastUserPromptAt: snapshot.lastUserPromptAt,
       updatedAt: snapshot.updatedAt,
-      // An agent in a remote workspace may still be working, and refuse the prompt.
-      waitingSteers: current.waitingSteers,
       ...(current.scheduledRun &&
         snapshot.scheduledRun?.replied && { scheduledRun: { ...current.scheduledRun, replied: true } }),
     }));
@@ -307,14 +305,20 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     });
   }
 
-  /**
-   * Clears the steers that were still waiting. If the agent has picked them up in the meantime, they become part of the
-   * conversation.
-   */
-  forgetWaitingSteers(id: string, areTaken: boolean): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, ({ waitingSteers = [], messages }) => {
-      const taken = waitingSteers.map((content) => ({ role: 'user' as const, content, timestamp: Date.now() }));
-      return { waitingSteers: undefined, ...(areTaken && { messages: [...messages, ...taken] }) };
+  updateWaitingSteers(id: string, steers: string[]): Promise<Session | null> {
+    const waitingSteers = steers.length > 0 ? steers : undefined;
+    return this.mutateInQueue(
+      id,
+      {},
+      (record) => !isDeepStrictEqual(record.waitingSteers, waitingSteers) && { waitingSteers },
+    );
+  }
+
+  /** Moves the waiting steers to the conversation, because the agent has picked them up in the meantime. */
+  takeWaitingSteers(id: string): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, ({ waitingSteers, messages }) => {
+      const taken = waitingSteers?.map((content) => ({ role: 'user' as const, content, timestamp: Date.now() }));
+      return taken !== undefined && { waitingSteers: undefined, messages: [...messages, ...taken] };
     });
   }
 

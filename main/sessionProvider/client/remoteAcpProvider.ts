@@ -185,6 +185,10 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     return this.prompts.flatMap((other, index) => (other === text ? index : []))[earlier] ?? -1;
   }
 
+  promptsAfter(text: string): string[] {
+    return this.prompts.slice(this.prompts.lastIndexOf(text) + 1);
+  }
+
   /** Called when the agent has finished what it was doing when the connection was lost. */
   private turnOver(): void {
     this.remoteTurn.forget();

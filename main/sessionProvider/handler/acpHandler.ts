@@ -427,6 +427,11 @@ export class AcpHandler {
     return this.steering.steer(provider, acpSessionId, event);
   }
 
+  /** Returns what the user has sent after this prompt, as far as the agent in the session's workspace has received it. */
+  remotePromptsAfter(acpSessionId: string, text: string): string[] {
+    return this.bindings.remoteProvider(acpSessionId)?.promptsAfter(text) ?? [];
+  }
+
   /** Waits until the agent has answered all steers that are in flight now, but no longer than `timeoutMs`. */
   awaitSteersSettled(sessionId: string, timeoutMs: number): Promise<void> {
     return this.steering.awaitSettled(sessionId, timeoutMs);
