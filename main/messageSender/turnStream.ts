@@ -94,12 +94,12 @@ async function finishTurn(
   const { signal } = pending.abort;
   const endedWell = !pending.hasFailed && !signal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
-  const isLeft = isAppQuitting() || (isRemoteSession(snap) && pending.hasFailed && !snap.turnError);
+  const mayContinue = isAppQuitting() || (isRemoteSession(snap) && pending.hasFailed && !snap.turnError);
   const returnsToComposer = context.undelivered && pending.prompt && !pending.keepsPrompt;
   if (returnsToComposer) await takePromptBack(sessionStore, pending, context);
   // Store waiting steers only if the turn may continue without this application. Otherwise they return to the composer,
   // or the agent still picks them up.
-  else await persistStreamContext(sessionStore, isLeft ? context : { ...context, steerPrompts: [] });
+  else await persistStreamContext(sessionStore, mayContinue ? context : { ...context, steerPrompts: [] });
   pending.endTurn();
   // Nothing more can arrive from an unprompted turn that was stopped before this one.
   agentRuns.forgetStopped(id);
