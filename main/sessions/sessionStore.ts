@@ -252,7 +252,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.mutateInQueue(id, { touch: true, whenUnwritten: 'drop' }, () => ({ title: trimmed, isTitleUnsent }));
   }
 
-  /** Stores the agent's title, unless the agent doesn't have the user's title yet. */
+  /** Stores a title that the agent has reported, unless the agent hasn't received the user's latest title yet. */
   acceptTitle(id: string, title: string): Promise<Session | null> {
     return this.mutateInQueue(
       id,

@@ -172,7 +172,7 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
   };
 }
 
-/** Not a `RemoteSessionError`, which would end the running turn, although the agent continues it after the next dial. */
+/** A `RemoteSessionError` would end the running turn, although the agent is still working on it. */
 const connectionClosed = (cause?: unknown): Error => new Error('the worker connection is closed', { cause });
 
 function classifyClose(code: number, reason: string): RemoteSessionTypedError | undefined {

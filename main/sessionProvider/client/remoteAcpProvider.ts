@@ -85,7 +85,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     super('remoteAcpProvider', callbacks);
     // An agent that is already working may ask for permission as soon as it is connected.
     this.deps.whenAttached = new Promise((resolve) => (this.markAttached = resolve));
-    // Over the next connection, the agent also repeats the requests of the stopped turn.
+    // The agent repeats its open requests over a new connection, even if the user has stopped their turn meanwhile.
     this.deps.isStopped = () => this.stop?.isRepeated === true && !this.prompt;
   }
 

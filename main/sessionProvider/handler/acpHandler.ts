@@ -427,7 +427,7 @@ export class AcpHandler {
     return this.steering.steer(provider, acpSessionId, event);
   }
 
-  /** Returns what the user has sent after this prompt, as far as the agent in the session's workspace has received it. */
+  /** Returns the prompts and steers that the agent in the session's workspace has received after this one. */
   remotePromptsAfter(acpSessionId: string, text: string): string[] {
     return this.bindings.remoteProvider(acpSessionId)?.promptsAfter(text) ?? [];
   }
