@@ -446,10 +446,10 @@ describe('in a remote workspace', () => {
     return { provider, lost, sent };
   }
 
-  it('reconnects a running turn when the user needs it, and keeps the prompt if the connection is lost for good', async () => {
+  it('reconnects a running turn when the user needs it, and keeps its messages if the connection is lost for good', async () => {
     const { sender, session, store } = fixture;
     const { attach } = fixture.remote.attach;
-    const { provider, lost, sent } = await loseConnection();
+    const { provider, lost, sent } = await loseConnection('Go on');
     attach.mockClear();
     await sender.connect((await store.get(session.id))!, true);
     expect(attach).toHaveBeenCalledOnce();
@@ -463,6 +463,8 @@ describe('in a remote workspace', () => {
     // Otherwise, the page would show "Reconnecting…" during the next compaction.
     expect(eventsOf('agentActivity').at(-1)).toMatchObject({ event: { kind: 'auto_retry_end' } });
     expect(await prompts()).toEqual(['Hello']);
+    // The agent may still pick this up.
+    expect((await store.get(session.id))?.waitingSteers).toEqual(['Go on']);
   });
 
   it('returns the steers of a turn whose agent has ended while there was no connection', async () => {
