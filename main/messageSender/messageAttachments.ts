@@ -1,6 +1,7 @@
 // Prepares a message's attachments for sending: loads the stored bytes of images and checks that attached files still
 // exist.
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { MessageInput } from '@/shared/types/message';
 import { isFileReference } from '@/shared/utils/attachments';
@@ -34,7 +35,7 @@ export async function hydrateMessageAttachments(
   return { ...message, attachments: await Promise.all(message.attachments.map(hydrate)) };
 }
 
-/** A file that was copied when it was attached can be read from there if the original is gone by now. */
+/** A file from outside the project was copied when it was attached. If it's gone by now, the agent reads the copy. */
 export const makeFileFinder =
   (
     blobStore: Pick<AttachmentBlobStore, 'blobPath' | 'has'>,
@@ -42,6 +43,9 @@ export const makeFileFinder =
   ): FileFinder =>
   async ({ blobId, path }) => {
     if (blobId && !(await blobStore.has(blobId))) return undefined;
-    if (await fs.exists(path)) return path;
-    return blobId && blobStore.blobPath(blobId);
+    const isThere = await requireResponsive(path).then(
+      () => fs.exists(path),
+      () => false,
+    );
+    return isThere ? path : blobId && blobStore.blobPath(blobId);
   };
