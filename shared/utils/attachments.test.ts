@@ -24,6 +24,13 @@ it.each([
   expect(attachmentDisplayName(attachment, [attachment, ...at(other)])).toBe(expected),
 );
 
+it('distinguishes excerpts of the same file by their lines', () => {
+  const path = 'src/a/notes.md';
+  const shown = [{ path, startLine: 3, endLine: 5 }, { path, startLine: 8, endLine: 8 }, { path }, ...at('b/notes.md')];
+  const names = shown.map((attachment) => attachmentDisplayName(attachment, shown));
+  expect(names).toEqual(['a/notes.md:3-5', 'a/notes.md:8', 'a/notes.md', 'b/notes.md']);
+});
+
 it('accepts inline text only below the limit', () => {
   const isTaken = (length: number) =>
     fileAttachmentSchema.safeParse({ path: 'a', content: 'x'.repeat(length) }).success;

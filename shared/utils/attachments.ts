@@ -31,9 +31,14 @@ export const getImageMimeType = (path: string): string | undefined =>
 
 export const isSupportedImagePath = (path: string): boolean => getImageMimeType(path) !== undefined;
 
-/** Distinguishes the attachments of a prompt: its path, and for an excerpt also the lines. */
-export const attachmentKey = ({ path, startLine, endLine }: FileAttachment): string =>
-  startLine === undefined && endLine === undefined ? path : `${path}:${startLine ?? ''}-${endLine ?? ''}`;
+/** The lines of an excerpt as a suffix of its path, such as ":3-5". Empty for a whole file. */
+function linesSuffix({ startLine, endLine }: FileAttachment): string {
+  if (startLine === undefined && endLine === undefined) return '';
+  return startLine === endLine ? `:${startLine}` : `:${startLine ?? ''}-${endLine ?? ''}`;
+}
+
+/** Identifies an attachment within its prompt, which can contain several excerpts of the same file. */
+export const attachmentKey = (attachment: FileAttachment): string => attachment.path + linesSuffix(attachment);
 
 /** Returns the candidate, or the first of "name (1).ext", "name (2).ext", … that no existing attachment uses. */
 export function makeUniqueAttachmentPath(candidate: string, present: readonly FileAttachment[]): string {
@@ -83,7 +88,12 @@ export function attachmentDisplayName(
   attachment: FileAttachment,
   shown: readonly FileAttachment[] = [attachment],
 ): string {
-  const { path, name, blobId } = attachment;
+  const key = attachmentKey(attachment);
+  const hasOtherLines = shown.some((other) => other.path === attachment.path && attachmentKey(other) !== key);
+  return fileDisplayName(attachment, shown) + (hasOtherLines ? linesSuffix(attachment) : '');
+}
+
+function fileDisplayName({ path, name, blobId }: FileAttachment, shown: readonly FileAttachment[]): string {
   const fileName = basenamePath(path) || name || path;
   const ownName = name ?? fileName;
   const duplicates = shown.filter(

@@ -79,13 +79,19 @@ export function AttachmentThumb({
           {size === 'md' && 'missing'}
         </span>
       )}
-      {onRemove && <RemoveBadge attachment={attachment} onRemove={onRemove} />}
+      {onRemove && <RemoveBadge attachment={attachment} name={name} onRemove={onRemove} />}
     </span>
   );
 }
 
-function RemoveButton({ attachment, onRemove, className }: Required<Removable> & { className: string }) {
-  const label = `Remove ${attachmentDisplayName(attachment)}`;
+interface RemoveButtonProps extends Required<Removable> {
+  /** The name under which the attachment is shown. */
+  name: string;
+  className?: string;
+}
+
+function RemoveButton({ attachment, name, onRemove, className }: RemoveButtonProps) {
+  const label = `Remove ${name}`;
   return (
     <button
       type="button"
@@ -105,7 +111,7 @@ function RemoveButton({ attachment, onRemove, className }: Required<Removable> &
   );
 }
 
-export const RemoveBadge = (props: Required<Removable>) => (
+export const RemoveBadge = (props: RemoveButtonProps) => (
   <RemoveButton
     {...props}
     className={cn(
@@ -133,9 +139,7 @@ export function FileAttachmentPill({ attachment, displayedAttachments, onRemove,
     >
       <FileText aria-hidden className="size-3.5 text-muted-foreground" />
       <span className="max-w-37.5 truncate">{name}</span>
-      {onRemove && (
-        <RemoveButton attachment={attachment} onRemove={onRemove} className="-mr-2 -ml-1 h-full w-6 shrink-0" />
-      )}
+      {onRemove && <RemoveButton {...{ attachment, name, onRemove }} className="-mr-2 -ml-1 h-full w-6 shrink-0" />}
     </span>
   );
 }
