@@ -29,9 +29,12 @@ function compose(props: Partial<ComposerProps>) {
   const called: string[] = [];
   const editorRef = createRef<RichEditorHandle>();
   const call = (name: string) => () => void called.push(name);
+  // Files that an earlier test left unfinished belong to another draft.
+  const draftKey = crypto.randomUUID();
   const element = (more?: Partial<ComposerProps>) => (
     <Composer
       scope="chat"
+      draftKey={draftKey}
       editorRef={editorRef}
       value="hello"
       onSubmit={call('submit')}

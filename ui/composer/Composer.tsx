@@ -46,7 +46,7 @@ export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
   /** One line high, as below a conversation. */
   compact?: boolean;
 
-  /** Distinguishes the drafts that the same composer shows one after the other. */
+  /** Identifies the draft. A composer can show several drafts one after the other, and a draft several composers. */
   draftKey?: string;
   value?: string;
   onChange?(text: string): void;
@@ -131,7 +131,7 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(editorRef, () => editor.current!);
   const { attachFiles, isAttaching, earlyEnterRef, pendingRefPaths, onRefsInserted } = useAttachFiles(
     editor,
-    draftKey ?? sessionId ?? '',
+    draftKey,
     attachments,
     onAttachFile,
   );
@@ -206,9 +206,9 @@ export function Composer(props: ComposerProps) {
     if (action && !isBlocked) submit(action);
   });
   useEffect(() => {
-    // The early Enter was meant for the previous draft.
+    // If the user has left this draft since an early Enter, that Enter no longer counts.
     earlyEnterRef.current = undefined;
-  }, [earlyEnterRef, draftKey]);
+  }, [earlyEnterRef]);
   const isComplete = !isAttaching && pendingRefPaths.size === 0;
   useEffect(() => {
     if (isComplete) submitEarly();

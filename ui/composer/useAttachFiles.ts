@@ -1,6 +1,6 @@
 // Attaches files that were chosen, dropped or pasted, one at a time and each under a unique name.
-import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { create } from 'zustand';
+import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { createStore, useStore } from 'zustand';
 import type { ComposerAction } from '@/shared/constants/preferences';
 import { DEFAULT_PASTED_FILE_NAME, type FileAttachment } from '@/shared/types/attachment';
 import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
@@ -16,56 +16,65 @@ export type AttachFile = (file: File, suggestedName: string, place?: Place) => P
 
 /** Files that are being attached, or one attached file that the prompt doesn't mention yet. */
 interface Arrival {
-  draftKey: string;
   /** Where in the draft the user has attached them. */
   place: Place;
   /** Undefined while they are being attached. */
   path?: string;
 }
 
-/**
- * How many batches are being attached to each draft. If the user leaves a composer and returns, another one shows the
- * draft, and must wait for them too.
- */
-const useBatchCounts = create<Readonly<Record<string, number>>>()(() => ({}));
-const countBatch = (draftKey: string, change: 1 | -1): void =>
-  useBatchCounts.setState((counts) => ({ [draftKey]: (counts[draftKey] ?? 0) + change }));
+/** The files that are on their way into a draft. */
+class DraftFiles {
+  readonly arrivals = createStore<readonly Arrival[]>(() => []);
+  /**
+   * The action of an Enter that was pressed while files were being attached. The prompt is sent once it is complete. If
+   * a file can't be attached, the Enter is ignored.
+   */
+  readonly earlyEnterRef: { current?: ComposerAction } = {};
 
-/**
- * The action of an Enter that was pressed while files were being attached. The prompt is sent once it is complete. If a
- * file can't be attached, the Enter is ignored.
- */
-const earlyEnterRef: { current: ComposerAction | undefined } = { current: undefined };
+  update(change: (arrivals: readonly Arrival[]) => readonly Arrival[]): void {
+    this.arrivals.setState(change, true);
+  }
+}
+
+/** If the user leaves a draft and returns, another composer shows it, and has to wait for the same files. */
+const filesByDraft = new Map<string | undefined, DraftFiles>();
+
+function filesOf(draftKey: string | undefined): DraftFiles {
+  const files = filesByDraft.get(draftKey) ?? new DraftFiles();
+  filesByDraft.set(draftKey, files);
+  return files;
+}
+
+/** Call this when a draft moves to another composer, which then waits for the files that are still being attached. */
+export function moveDraftFiles(fromKey: string, toKey: string): void {
+  // The user may have opened that composer already, and attached something there.
+  if (filesOf(toKey).arrivals.getState().length > 0) return;
+  filesByDraft.set(toKey, filesOf(fromKey));
+  filesByDraft.delete(fromKey);
+}
 
 export function useAttachFiles(
   editor: RefObject<RichEditorHandle | null>,
-  draftKey: string,
+  draftKey: string | undefined,
   attachments: readonly FileAttachment[],
   onAttachFile: AttachFile | undefined,
 ) {
-  const latest = useRef({ draftKey, attachments, onAttachFile });
+  const draft = filesOf(draftKey);
+  const latest = useRef({ draft, attachments, onAttachFile });
   useLayoutEffect(() => {
-    latest.current = { draftKey, attachments, onAttachFile };
+    latest.current = { draft, attachments, onAttachFile };
   });
   const before = useRef<Promise<unknown>>(Promise.resolve());
-  /** Of all drafts. */
-  const [allArrivals, setArrivals] = useState<readonly Arrival[]>([]);
-  const isAnyAwaited = useBatchCounts((counts) => (counts[draftKey] ?? 0) > 0);
-  const isAttaching = isAnyAwaited || allArrivals.some(({ path }) => path === undefined);
-  const arrivals = useMemo(
-    () => allArrivals.filter((arrival) => arrival.draftKey === draftKey),
-    [allArrivals, draftKey],
-  );
+  const arrivals = useStore(draft.arrivals);
+  const isAttaching = arrivals.some(({ path }) => path === undefined);
   const pendingRefPaths = useMemo(
     () => new Map(arrivals.flatMap(({ path, place }) => (path === undefined ? [] : [[path, place]]))),
     [arrivals],
   );
   const onRefsInserted = useCallback(
     (settled: readonly string[]) =>
-      setArrivals((all) =>
-        all.filter((arrival) => arrival.draftKey !== draftKey || !arrival.path || !settled.includes(arrival.path)),
-      ),
-    [draftKey],
+      draft.update((all) => all.filter(({ path }) => path === undefined || !settled.includes(path))),
+    [draft],
   );
   // A layout effect ends before the editor receives the text of another draft.
   useLayoutEffect(() => {
@@ -78,8 +87,8 @@ export function useAttachFiles(
   const attachFiles = useCallback(
     (files: readonly File[]): Promise<void> => {
       // The composer may show another draft before all files are attached.
-      const { draftKey: draft, onAttachFile: attachFile } = latest.current;
-      const batch: Arrival = { draftKey: draft, place: placeOfCaret(editor.current?.getEditor()) };
+      const { draft: target, onAttachFile: attachFile } = latest.current;
+      const batch: Arrival = { place: placeOfCaret(editor.current?.getEditor()) };
       const attachEach = async () => {
         const given: FileAttachment[] = [];
         for (const file of files) {
@@ -88,26 +97,24 @@ export function useAttachFiles(
             ...given,
           ]);
           given.push({ path: name });
-          const path = await attachFile?.(file, name, latest.current.draftKey === draft ? batch.place : undefined);
-          if (path !== undefined) setArrivals((all) => [...all, { ...batch, path }]);
+          const path = await attachFile?.(file, name, latest.current.draft === target ? batch.place : undefined);
+          if (path !== undefined) target.update((all) => [...all, { ...batch, path }]);
         }
       };
       const attachAll = () =>
         attachEach().catch((error: unknown) => {
-          earlyEnterRef.current = undefined;
+          target.earlyEnterRef.current = undefined;
           throw error;
         });
-      setArrivals((all) => [...all, batch]);
-      countBatch(draft, 1);
-      const run = before.current.then(attachAll).finally(() => {
-        setArrivals((all) => all.filter((arrival) => arrival !== batch));
-        countBatch(draft, -1);
-      });
+      target.update((all) => [...all, batch]);
+      const run = before.current
+        .then(attachAll)
+        .finally(() => target.update((all) => all.filter((arrival) => arrival !== batch)));
       before.current = run.catch(() => {});
       return run;
     },
     [editor],
   );
 
-  return { attachFiles, isAttaching, earlyEnterRef, pendingRefPaths, onRefsInserted };
+  return { attachFiles, isAttaching, earlyEnterRef: draft.earlyEnterRef, pendingRefPaths, onRefsInserted };
 }

@@ -163,6 +163,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       editorRef={editor}
       placeholder={placeholder}
       compact
+      draftKey={sessionId}
       value={session.draft}
       {...handlers}
       {...commands}

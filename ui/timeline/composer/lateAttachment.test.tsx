@@ -1,71 +1,91 @@
+// Pasted and dropped images on a slow disk. The tests control when each one has been stored.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { imageReferenceTag as tag } from '@/shared/utils/imageReferences';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { showToast } from '@/ui/foundation/toast';
 import { AgentTimelineComposer } from './AgentTimelineComposer';
 
+vi.mock('@/ui/foundation/toast');
+
+const { setActiveSession, setDraft, addAttachment } = useChatStore.getState();
+const open = (sessionId: string) => act(async () => setActiveSession(sessionId));
+
+let stored: ((blobId: string | Error) => void)[];
+let calls: ReturnType<typeof stubBridge>;
+const sent = () => calls.filter(([name]) => name === 'send').map(([, message]) => message);
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  stored = [];
+  calls = stubBridge({
+    getConfig: () => ({}),
+    stageImageAttachment: () =>
+      new Promise((resolve, reject) =>
+        stored.push((result) =>
+          result instanceof Error ? reject(result) : resolve({ blobId: result, mimeType: 'image/png' }),
+        ),
+      ),
+  });
+});
 afterEach(cleanup);
 
-it('adds images to the session they were dropped on, even if the user has switched to another one', async () => {
-  const staged: ((reply: object) => void)[] = [];
-  stubBridge({
-    getConfig: () => ({}),
-    stageImageAttachment: () => new Promise((resolve) => staged.push(resolve)),
-  });
-  const { setActiveSession, setDraft, addAttachment } = useChatStore.getState();
+function show(sessionId: string, draft: string): void {
+  setActiveSession(sessionId);
+  setDraft(sessionId, draft);
+  render(
+    <ChatModeSessionProvider>
+      <AgentTimelineComposer />
+    </ChatModeSessionProvider>,
+  );
+}
+function drop(): void {
+  const files = [new File(['1'], 'image.png')];
+  fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
+}
+const pressEnter = () => act(async () => void fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' }));
+async function finishNext(result: string | Error): Promise<void> {
+  await expect.poll(() => stored.length).toBe(1);
+  await act(async () => stored.pop()!(result));
+}
+
+it('adds images to the session they were dropped on if the user opens another one, and sends neither prompt', async () => {
   const namesake = { path: 'image.png', mimeType: 'image/png', blobId: 'other' };
   setActiveSession('other');
   setDraft('other', 'Untouched');
   addAttachment('other', namesake);
-  setActiveSession('meant');
-  render(
-    <ChatModeSessionProvider>
-      <AgentTimelineComposer />
-    </ChatModeSessionProvider>,
-  );
-  const drop = () => {
-    const files = [new File(['1'], 'image.png')];
-    fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
-  };
+  show('meant', 'Compare');
   drop();
   drop();
-  await expect.poll(() => staged).toHaveLength(1);
-  await act(async () => setActiveSession('other'));
-  await act(async () => staged[0]!({ blobId: 'first', mimeType: 'image/png' }));
-  await expect.poll(() => staged).toHaveLength(2);
-  await act(async () => staged[1]!({ blobId: 'second', mimeType: 'image/png' }));
-  const { meant, other } = useChatStore.getState().sessions;
-  expect(meant?.attachments).toMatchObject([{ blobId: 'first' }, { blobId: 'second' }]);
-  expect(other).toMatchObject({ draft: 'Untouched', attachments: [namesake] });
+  await pressEnter();
+  await open('other');
+  await finishNext('first');
+  await finishNext('second');
+  await open('meant');
+  await expect
+    .poll(() => useChatStore.getState().sessions)
+    .toMatchObject({
+      meant: { draft: `Compare ${tag(1)} ${tag(2)} `, attachments: [{ blobId: 'first' }, { blobId: 'second' }] },
+      other: { draft: 'Untouched', attachments: [namesake] },
+    });
+  expect(sent()).toEqual([]);
 });
 
-it('sends a prompt with the files that an earlier composer of the session is still attaching', async () => {
-  const staged: ((reply: object) => void)[] = [];
-  const sent: object[] = [];
-  stubBridge({
-    getConfig: () => ({}),
-    stageImageAttachment: () => new Promise((resolve) => staged.push(resolve)),
-    send: (message: object) => {
-      sent.push(message);
-      return 'delivered';
-    },
-  });
-  const { setActiveSession, setDraft } = useChatStore.getState();
-  setActiveSession('mine');
-  setDraft('mine', 'Look');
-  render(
-    <ChatModeSessionProvider>
-      <AgentTimelineComposer />
-    </ChatModeSessionProvider>,
-  );
-  const files = [new File(['1'], 'image.png')];
-  fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
-  await expect.poll(() => staged).toHaveLength(1);
-  await act(async () => setActiveSession('other'));
-  await act(async () => setActiveSession('mine'));
-  fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
-  expect(sent).toEqual([]);
-  await act(async () => staged[0]!({ blobId: 'late', mimeType: 'image/png' }));
-  await expect.poll(() => sent).toMatchObject([{ attachments: [{ blobId: 'late' }] }]);
+it.each([
+  ['sends a prompt with', 'late', [{ text: `Look ${tag(1)} `, attachments: [{ blobId: 'late' }] }]],
+  ['does not send a prompt without', new Error('Disk full'), []],
+])('%s an image that was dropped before the user left the session and returned', async (_, result, expected) => {
+  const sessionId = `left before ${String(result)}`;
+  show(sessionId, 'Look');
+  drop();
+  await open('other');
+  await open(sessionId);
+  await pressEnter();
+  expect(sent()).toEqual([]);
+  await finishNext(result);
+  await expect.poll(() => vi.mocked(showToast).mock.calls).toHaveLength(1 - expected.length);
+  await expect.poll(sent).toMatchObject(expected);
 });

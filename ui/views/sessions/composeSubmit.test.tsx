@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import type { MainEvent } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
 import type { SessionMeta } from '@/shared/types/session';
+import { imageReferenceTag as tag } from '@/shared/utils/imageReferences';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { route } from '@/ui/foundation/eventDispatcher';
 import { CodeModeSessionProvider, useSessionStore } from '@/ui/foundation/session/modeSession';
@@ -14,6 +15,7 @@ import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
+import { AgentTimelineComposer } from '@/ui/timeline/composer/AgentTimelineComposer';
 import { routeComposerAction } from '@/ui/timeline/composer/routeComposerAction';
 import { useComposeSubmit } from './composeSubmit';
 
@@ -46,6 +48,7 @@ function held<T>() {
 const INITIAL = store.getState();
 let creation: ReturnType<typeof held<SessionMeta>>;
 let turn: ReturnType<typeof held<string>>;
+let image: ReturnType<typeof held<object>>;
 let calls: ReturnType<typeof stubBridge>;
 const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
 
@@ -58,9 +61,11 @@ beforeEach(() => {
   filterBy({ view: 'all' });
   creation = held();
   turn = held();
+  image = held();
   calls = stubBridge({
     createAndOpenSession: creation.answer,
     send: turn.answer,
+    stageImageAttachment: image.answer,
     prewarmCommandDiscovery: () => ({ cwd: null }),
     createProject: () => project('home', { isDefault: true }),
     getConfig: () => ({}),
@@ -145,6 +150,26 @@ it('creates one session for a prompt, and keeps the composer until the session c
   expect(store.getState().sessions.new).toMatchObject({ draft: 'and more', timelineHydrated: true });
   expect([words(), screen.queryByRole('textbox')]).toEqual([['Fix it \nnow'], null]);
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'a' });
+});
+
+it('completes the next prompt with an image that was still being attached when the session appeared', async () => {
+  show();
+  render(
+    <CodeModeSessionProvider>
+      <AgentTimelineComposer />
+    </CodeModeSessionProvider>,
+  );
+  write('Fix it');
+  await pressSend();
+  write('Look');
+  const files = [new File(['1'], 'image.png')];
+  fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
+  await creation.resolve(created);
+  await act(async () => void fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' }));
+  const queue = () => store.getState().sessions.new?.queuedMessages;
+  expect(queue()).toEqual([]);
+  await image.resolve({ blobId: 'late', mimeType: 'image/png' });
+  await expect.poll(queue).toMatchObject([{ prompt: `Look ${tag(1)} `, attachments: [{ blobId: 'late' }] }]);
 });
 
 it('applies what the user chooses after the prompt as in any other session: from then on', async () => {

@@ -5,6 +5,7 @@ import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { composerIdle } from '@/ui/composer/editor/composerIdle';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
+import { moveDraftFiles } from '@/ui/composer/useAttachFiles';
 import { forgetSubmitted, newSessionDraftId } from '@/ui/foundation/session/drafts';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
@@ -98,6 +99,7 @@ export async function replaceComposer(
   if (model !== input.model) changeModel(target, model);
   if (permissionMode !== input.permissionMode) changePermissionMode(target, permissionMode);
   moveDraft(composerId, sessionId);
+  moveDraftFiles(composerId, sessionId);
   return sessionId;
 }
 
