@@ -115,9 +115,9 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       },
     };
   }, [store, draftId, isRemote]);
-  const attachFile: AttachFile = (file, name, place) =>
+  const attachFile: AttachFile = (file, name, getPlace) =>
     // A remote agent can't read local files by their path.
-    isRemote ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name, place);
+    isRemote ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name, getPlace);
 
   /** The names of the files that the agent would have to read on this computer. */
   const localFiles = (): string[] => [

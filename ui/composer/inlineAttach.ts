@@ -14,11 +14,12 @@ async function insertChipIfInlineAttachable(
   file: File,
   editorRef: EditorRef,
   { fileSearchCwd, filePrefix }: SuggestionOptions,
-  place: Place | undefined,
+  getPlace: () => Place | undefined,
 ): Promise<boolean> {
-  if (!place || isSupportedImagePath(file.name)) return false;
+  if (isSupportedImagePath(file.name)) return false;
   const path = await ipc.getPathForFile(file);
-  if (!path || !editorRef.current) return false;
+  const place = getPlace();
+  if (!path || !place || !editorRef.current) return false;
   const relative = relativizeToRoot(path, fileSearchCwd);
   const mentioned = relative === path ? path : `${filePrefix}${relative}`;
   insertFileChipIntoEditor(editorRef.current.getEditor(), mentioned, place);
@@ -28,7 +29,7 @@ async function insertChipIfInlineAttachable(
 /** Images, data that isn't on disk, and files for a draft that is no longer shown are passed to `onFallback`. */
 export const makeInlineAttachHandler =
   (editorRef: EditorRef, options: SuggestionOptions, onFallback: AttachFile): AttachFile =>
-  async (file, suggestedName, place) =>
-    (await insertChipIfInlineAttachable(file, editorRef, options, place))
+  async (file, suggestedName, getPlace) =>
+    (await insertChipIfInlineAttachable(file, editorRef, options, getPlace))
       ? undefined
-      : onFallback(file, suggestedName, place);
+      : onFallback(file, suggestedName, getPlace);

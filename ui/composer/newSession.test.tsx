@@ -240,10 +240,13 @@ it('attaches files to the prompt they were dropped on, and sends no other prompt
     await expect.poll(() => finish.length).toBe(1);
     await act(async () => finish.pop()!());
   };
-  answers!.getPathForFile = () => '/shop/notes.txt';
+  let findPath: ((path: string) => void) | undefined;
+  answers!.getPathForFile = () => new Promise<string>((resolve) => (findPath = resolve));
   answers!.stageFileAttachment = () => ({ path: 'notes.txt', content: '' });
-  await dropAndPressEnter('a.png', 'notes.txt', 'b.png');
+  await dropAndPressEnter('notes.txt', 'a.png', 'b.png');
+  await expect.poll(() => findPath).toBeDefined();
   await pick(/^Project/, 'tools');
+  await act(async () => findPath!('/shop/notes.txt'));
   await finishNext();
   await finishNext();
   await expect.poll(() => drafts.map(({ id }) => store.getState().sessions[id]!.attachments.length)).toEqual([3, 0]);

@@ -9,10 +9,14 @@ import type { RichEditorHandle } from './editor/RichEditor';
 
 /**
  * Attaches one file to the draft and resolves with the attachment's path. Data that isn't on disk gets the suggested
- * name as its path. `place` is where the user has attached it, unless the composer now shows another draft. If this
- * rejects, the error's message is shown to the user.
+ * name as its path. `getPlace` returns where the user has attached it, or nothing if the composer now shows another
+ * draft. If this rejects, the error's message is shown to the user.
  */
-export type AttachFile = (file: File, suggestedName: string, place?: Place) => Promise<string | undefined>;
+export type AttachFile = (
+  file: File,
+  suggestedName: string,
+  getPlace: () => Place | undefined,
+) => Promise<string | undefined>;
 
 /** Files that are being attached, or one attached file that the prompt doesn't mention yet. */
 interface Arrival {
@@ -89,6 +93,7 @@ export function useAttachFiles(
       // The composer may show another draft before all files are attached.
       const { draft: target, onAttachFile: attachFile } = latest.current;
       const batch: Arrival = { place: placeOfCaret(editor.current?.getEditor()) };
+      const getPlace = () => (latest.current.draft === target ? batch.place : undefined);
       const attachEach = async () => {
         const given: FileAttachment[] = [];
         for (const file of files) {
@@ -97,7 +102,7 @@ export function useAttachFiles(
             ...given,
           ]);
           given.push({ path: name });
-          const path = await attachFile?.(file, name, latest.current.draft === target ? batch.place : undefined);
+          const path = await attachFile?.(file, name, getPlace);
           if (path !== undefined) target.update((all) => [...all, { ...batch, path }]);
         }
       };
