@@ -86,18 +86,26 @@ it('opens a path in a reply at its line, sends lines to the agent, and restores 
   await expect.poll(() => shownLines(page)).toContain('const line200 = 0;');
   await pane(page).locator('.file-reveal-line-highlight').waitFor();
 
-  await pane(page).locator('.view-line', { hasText: 'line200 ' }).click({ button: 'right' });
-  // The menu ignores the mouse at first, so that the click that opened it can't select anything.
-  await page.getByRole('menuitem', { name: 'Copy to chat' }).hover();
-  await page.keyboard.press('Enter');
-  await button(page, /^Remove cart\.ts/).waitFor();
+  for (const line of ['line200 ', 'line202 ']) {
+    await pane(page).locator('.view-line', { hasText: line }).click();
+    for (const key of ['Home', 'Shift+End', 'Shift+F10']) await page.keyboard.press(key);
+    // The menu ignores clicks at first.
+    await page.getByRole('menuitem', { name: 'Copy to chat' }).hover();
+    await page.keyboard.press('Enter');
+    await button(page, /^Remove cart\.ts/)
+      .first()
+      .waitFor();
+  }
+  await button(page, 'Remove cart.ts:202').waitFor();
   await button(page, 'Files').click();
   await page.getByRole('button', { name: 'money.ts' }).dblclick();
   await page.getByRole('button', { name: /^Pin files/ }).click();
   await promptField(page).fill('These?');
   await page.keyboard.press('Enter');
   await turnEnded(page);
-  expect(JSON.stringify(app.received().findLast(({ method }) => method === 'session/prompt'))).toContain('line200');
+  expect(app.prompts().at(-1)).toMatch(
+    /^These\?\n.*"200-200">const line200 = 0;<.*\n.*"202-202">const line202 = 0;<.*$/,
+  );
   const before = await workTabs(page);
   expect(before).toEqual(['Changes', 'src/money.ts']);
   await app.quit();

@@ -182,9 +182,9 @@ it('reads a number that is typed digit by digit as a whole', async () => {
 });
 
 it('keeps the order of the file islands when one is deleted', async () => {
-  const draft = await compose('words', [NOTES, { path: 'plan.txt', content: '' }]);
+  const draft = await compose('words', [NOTES, { ...NOTES, startLine: 3, endLine: 5 }]);
   await draft.edit(() => $getRoot().getAllTextNodes()[0]!.getNextSibling()!.remove());
-  expect(draft.chips()).toEqual(['notes.txt', 'plan.txt']);
+  expect(draft.chips()).toEqual(['notes.txt', 'notes.txt:3-5']);
 });
 
 it("turns the host's text into chips without an edit, and links them when the images arrive", async () => {
