@@ -11,14 +11,16 @@ type Read<Result> = (cwd: string, filePath: string) => Promise<Result>;
 
 export function fileExplorerHandlers(services: IpcServices): Handlers {
   const { fileService: files, fileWatcher, getDefaultCwd } = services;
+  /** Returns the folder in which to read this path. From now on, changes to the path are reported. */
+  function folderOf(cwd: string | undefined, shownPath: string): string {
+    const folder = cwd || getDefaultCwd();
+    void fileWatcher.followLink(folder, shownPath);
+    return folder;
+  }
   const reader = <Result>(read: Read<Result>) =>
-    on(readFileSchema, ({ cwd = '', filePath }) => {
-      const folder = cwd || getDefaultCwd();
-      void fileWatcher.followLink(folder, filePath);
-      return read(folder, filePath);
-    });
+    on(readFileSchema, ({ cwd, filePath }) => read(folderOf(cwd, filePath), filePath));
   return {
-    fsListDir: on(listDirSchema, ({ cwd, dirPath }) => files.listDir(cwd || getDefaultCwd(), dirPath)),
+    fsListDir: on(listDirSchema, ({ cwd, dirPath = '' }) => files.listDir(folderOf(cwd, dirPath), dirPath)),
     fsReadFile: reader((cwd, filePath) => files.readFile(cwd, filePath)),
     fsReadImage: reader((cwd, filePath) => files.readImage(cwd, filePath)),
     fsReadDocument: reader(files.readDocument),

@@ -212,6 +212,14 @@ describe('a preview', () => {
     await expect.poll(() => view.reloads).toBe(1);
   });
 
+  it('reloads when its file is a link, and the file that it leads to is saved', async () => {
+    write('build/index.html');
+    fs.symlinkSync('build/index.html', path.join(dir(), 'index.html'));
+    const view = show('s1:a');
+    view.navigate('vexel-file://local/s1/index.html');
+    await expectFollowed(view, 'build/index.html');
+  });
+
   it('reloads in each view that shows it, until the view shows something else', async () => {
     write('index.html');
     const [one, two] = [show('s1:a'), show('s1:b')];

@@ -6,7 +6,11 @@ import { requireResponsiveFile } from '@/main/core/responsiveFolder';
 import { FS_WATCH_IGNORES } from '@/shared/utils/watchIgnores';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { backendForPlatform } from './nativeWatch';
+import { ShallowWatcher } from './shallowWatcher';
 import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
+
+/** A file's date can be this much earlier than the change itself. */
+const MAX_CLOCK_LAG_MS = 20;
 
 interface FileWatcherDeps extends WatcherDeps {
   /**
@@ -19,6 +23,8 @@ interface FileWatcherDeps extends WatcherDeps {
 export class FileWatcher extends WatcherBase {
   protected override readonly debounceMs = 300;
   private readonly ignore: readonly string[];
+  /** Watches what links lead to. */
+  private readonly targets = new ShallowWatcher();
 
   constructor({ ownFolders = [], ...deps }: FileWatcherDeps) {
     super(deps, createLogger('fileWatcher'));
@@ -26,19 +32,23 @@ export class FileWatcher extends WatcherBase {
   }
 
   /**
-   * Call this when the page reads a file. If the path leads through a link, the file changes in another folder, which
-   * is then watched too. In a worktree, for example, build output is in the user's own checkout.
+   * Call this when the page reads a file or folder. If its path leads through a link, it changes outside the watched
+   * tree, or under another path. For example, the build output that a worktree shows is in the user's own checkout.
    */
-  async followLink(cwd: string, filePath: string): Promise<void> {
-    const file = path.resolve(cwd, filePath);
+  async followLink(cwd: string, shownPath: string): Promise<void> {
+    const readAt = Date.now() - MAX_CLOCK_LAG_MS;
+    const shown = path.resolve(cwd, shownPath);
+    const relativePath = path.relative(cwd, shown);
     try {
-      await requireResponsiveFile(file, cwd);
-      const [folder, target] = await Promise.all([fs.realpath(cwd), fs.realpath(file)]);
-      if (path.relative(folder, target) === path.relative(cwd, file)) return;
-      const context = this.contextOf(cwd);
-      // Leave out what is in subfolders.
-      const options = { backend: backendForPlatform(process.platform), ignore: ['*/*'] };
-      context?.subscribeTo(path.dirname(target), () => context.schedule(), options);
+      await requireResponsiveFile(shown, cwd);
+      const [folder, target, stats] = await Promise.all([fs.realpath(cwd), fs.realpath(shown), fs.stat(shown)]);
+      if (path.relative(folder, target) === relativePath) return;
+      this.attach(cwd, `${relativePath}\0${target}`, ({ schedule }) => {
+        const report = () => schedule([relativePath]);
+        return stats.isDirectory()
+          ? this.targets.watchFolder(target, report, readAt)
+          : this.targets.watchFile(target, report, readAt);
+      });
     } catch {
       // The file is missing, or its drive doesn't respond.
     }

@@ -147,17 +147,22 @@ describe('the files of a folder', () => {
     );
   });
 
-  it('are reported for a file that was read through a link to another folder', async () => {
+  it('are reported if they are behind links, by the paths that the page uses', async () => {
     const cwd = path.join(tempDir(), 'worktree');
     fs.mkdirSync(cwd);
-    write('checkout', 'dist', 'report.csv');
-    fs.symlinkSync(path.join(tempDir(), 'checkout', 'dist'), path.join(cwd, 'dist'));
+    write('checkout', '.env');
+    write('checkout', 'dist', 'assets', 'a.css');
+    for (const name of ['.env', 'dist']) fs.symlinkSync(path.join(tempDir(), 'checkout', name), path.join(cwd, name));
     files.watch(cwd);
-    await files.followLink(cwd, 'dist/report.csv');
-    // Each of the two watches also reports its start.
+    const shown = ['.env', 'dist', path.join('dist', 'assets', 'a.css')];
+    for (const name of shown) await files.followLink(cwd, name);
     await changeUntilReported(
-      () => write('checkout', 'dist', 'report.csv'),
-      () => reportedFiles(cwd).length > 2,
+      () => {
+        write('checkout', '.env');
+        write('checkout', 'dist', 'new.css');
+        write('checkout', 'dist', 'assets', 'a.css');
+      },
+      () => shown.every((name) => reportedFiles(cwd).includes(name)),
     );
   });
 });

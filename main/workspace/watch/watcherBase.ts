@@ -92,13 +92,19 @@ export abstract class WatcherBase {
 
   /** Call this when there may be more to watch than before, such as a new repository inside another one. */
   lookAgain(cwd: string): void {
-    const context = this.contextOf(cwd);
-    if (context) void this.attachSubscriptions(cwd, context);
+    const entry = this.entries.get(cwd);
+    if (entry) void this.attachSubscriptions(cwd, entry.context);
   }
 
-  /** Undefined if the folder isn't watched. */
-  protected contextOf(cwd: string): AttachContext | undefined {
-    return this.entries.get(cwd)?.context;
+  /**
+   * Adds something to the watch of a folder, unless the folder isn't watched or already has this key. `begin` returns a
+   * function that is called when the watch ends.
+   */
+  protected attach(cwd: string, key: string, begin: (context: AttachContext) => () => void): void {
+    const entry = this.entries.get(cwd);
+    if (!entry || entry.keys.has(key)) return;
+    entry.keys.add(key);
+    entry.releases.push(begin(entry.context));
   }
 
   stop(cwd: string): void {
