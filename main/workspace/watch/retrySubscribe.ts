@@ -127,8 +127,8 @@ class RetryingWatch implements WatchHandle {
       if (this.timer) return false;
       // A folder that is created again is a new one for the system, which doesn't watch it.
       if (type === 'delete' && path.resolve(changed) === path.resolve(dir)) return true;
-      // On other systems, new folders are watched automatically.
-      if (type !== 'create' || opts.backend !== 'inotify') continue;
+      // On other systems, new folders are watched automatically. A folder that was replaced counts as updated.
+      if (type === 'delete' || opts.backend !== 'inotify') continue;
       const entries = await fs.readdir(changed, { withFileTypes: true }).catch(() => null);
       if (entries && (isSettling || entries.some((entry) => entry.isDirectory()))) return true;
     }

@@ -102,6 +102,14 @@ describe('a watched folder', () => {
     expect(events).toEqual([{ type: 'filesChanged', cwd: CWD }]);
   });
 
+  it('is watched again if a folder in it was replaced, because the new one contains unwatched folders', async () => {
+    watcher.watch(root());
+    await vi.advanceTimersByTimeAsync(5000);
+    subscribed = 0;
+    change(root(), '.git');
+    await expect.poll(() => vi.advanceTimersByTimeAsync(300).then(() => subscribed)).toBe(1);
+  });
+
   it('causes no warning if it is deleted right after the last `stop`', async () => {
     const warn = vi.spyOn(console, 'warn');
     watcher.stop(CWD);
