@@ -7,15 +7,12 @@ import { findGitDir } from '../git/askGit';
 import { backendForPlatform } from './nativeWatch';
 import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
 
-/**
- * These files say what is checked out, staged and fetched. Git also writes the last one whenever it deletes a branch,
- * which may have been only in the packed file.
- */
-const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD', 'config'];
+/** These files say what is checked out, staged and fetched. */
+const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD'];
 
 export class RepoStateWatcher extends WatcherBase {
   protected override readonly debounceMs = 200;
-  private readonly options = { backend: backendForPlatform(process.platform) };
+  private readonly options = { backend: backendForPlatform(process.platform), reportsShortLived: true };
   /**
    * The events of this folder only say when to look at the files above. The service can miss a change that follows
    * another one at once, as when git renames `index.lock` to `index`. On the other hand, a `git status` also creates and
@@ -23,7 +20,6 @@ export class RepoStateWatcher extends WatcherBase {
    */
   private readonly gitDirOptions = {
     ...this.options,
-    reportsShortLived: true,
     // These folders are most of a repository, and contain none of the files.
     ignore: ['objects', 'logs', 'lfs', 'modules', 'refs', 'worktrees'],
   };
@@ -69,7 +65,9 @@ async function refsShouldEmit(refsDir: string, events: Event[]): Promise<boolean
   const refs = events
     .map(({ type, path: file }) => ({ type, name: refName(file) }))
     .filter(({ name }) => /^refs\/(heads|remotes)(\/|$)/.test(name) && !name.endsWith('.lock'));
-  if (!refs.some(({ type }) => type === 'delete')) return refs.length > 0 || events.length === 0;
+  // To delete a branch that is only in the packed file, git creates and deletes its lock here.
+  if (refs.length === 0) return events.every(({ path: file }) => file.endsWith('.lock'));
+  if (!refs.some(({ type }) => type === 'delete')) return true;
   const packed = await readPackedRefNames(refsDir);
   return refs.some(({ type, name }) => type !== 'delete' || !packed?.has(name));
 }

@@ -152,7 +152,7 @@ it('reports a deleted branch, but not one that git has only packed', async () =>
   await git('pack-refs', '--all');
   expect(fs.existsSync(path.join(heads, 'main'))).toBe(false);
   const remove = (name: string) => native.get(refs)!(null, [{ type: 'delete', path: path.join(heads, name) }]);
-  for (const name of ['main', 'feature/one', 'main.lock']) {
+  for (const name of ['main', 'feature/one']) {
     remove(name);
     // The watcher reads this file too.
     await fs.promises.readFile(path.join(root(), '.git/packed-refs'));
@@ -160,8 +160,8 @@ it('reports a deleted branch, but not one that git has only packed', async () =>
   }
   remove('gone');
   await expect.poll(() => events.length).toBe(1);
-  await git('branch', '--delete', '--force', 'feature/one');
-  change(path.join(root(), '.git'));
+  // Git only locks a packed branch to delete it.
+  remove('feature/one.lock');
   await expect.poll(() => events.length).toBe(2);
 });
 
