@@ -1,19 +1,16 @@
 // Compares two versions of a text file in the code editor. The editor is loaded on first use.
-import { Suspense } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
+import { loadable } from '@/ui/foundation/kit/loadable';
 import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
-import { retryableLazy } from './retryableLazy';
 import type { CodeDiffViewerProps } from './viewerProps';
 
 export { FOLDED_LINE_HEIGHT, type DiffViewerHandle } from './viewerProps';
 
-const CodeDiffViewerEditor = retryableLazy(async () => (await import('./CodeDiffViewerEditor')).CodeDiffViewerEditor);
+const CodeDiffViewerEditor = loadable(async () => (await import('./CodeDiffViewerEditor')).CodeDiffViewerEditor);
 
 export const CodeDiffViewer = (props: CodeDiffViewerProps) => (
   <CodeEditorErrorBoundary resetKey={props.filePath} fallback={<PlainTexts {...props} />}>
-    <Suspense>
-      <CodeDiffViewerEditor {...props} />
-    </Suspense>
+    <CodeDiffViewerEditor {...props} />
   </CodeEditorErrorBoundary>
 );
 

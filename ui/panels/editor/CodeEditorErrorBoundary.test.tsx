@@ -1,6 +1,7 @@
 // What is shown if the code editor fails, and how the editor can be tried again.
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
+import { loadable } from '@/ui/foundation/kit/loadable';
 import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
 
 afterEach(cleanup);
@@ -34,4 +35,21 @@ it('shows the plain text, and tries again on request or for another file', () =>
   rerender(shown('b.ts'));
   expect(screen.getByText('editor')).toBeTruthy();
   expect(mounts).toBe(2);
+});
+
+it('loads the code of the editor again on request', async () => {
+  let isReadable = false;
+  const Editor = loadable(async () => {
+    if (!isReadable) throw new Error('too many open files');
+    return () => <p>editor</p>;
+  });
+  render(
+    <CodeEditorErrorBoundary resetKey="a.ts" fallback={<pre>text</pre>}>
+      <Editor />
+    </CodeEditorErrorBoundary>,
+  );
+  await screen.findByText('text');
+  isReadable = true;
+  fireEvent.click(screen.getByText('Retry'));
+  await screen.findByText('editor');
 });

@@ -3,7 +3,6 @@ import { Component, type ErrorInfo, Fragment, type ReactNode } from 'react';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
 import { reportError } from '@/ui/foundation/telemetry/crashReporting';
-import { forgetFailedLoads } from './retryableLazy';
 
 interface Props {
   /** If this changes after an error, the children are rendered again. */
@@ -30,7 +29,6 @@ export class CodeEditorErrorBoundary extends Component<Props, State> {
   }
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
-    forgetFailedLoads();
     console.error('[CodeEditor] The editor failed to render', loggableError(error), componentStack);
     reportError(error, { component_stack: componentStack ?? null }, { failure: 'editor-boundary' });
   }

@@ -1,13 +1,13 @@
 // A file as its renderer shows it, or the reason why that isn't possible.
 import { FileX } from 'lucide-react';
-import { Suspense, type ReactElement } from 'react';
+import type { ReactElement } from 'react';
 import type { RendererId } from '@/ui/components/workspace/fileKinds';
 import type { FileReadState } from '@/ui/components/workspace/fileQueries';
+import { loadable } from '@/ui/foundation/kit/loadable';
 import { copyPreviewToChat } from '@/ui/foundation/panel/copyToChat';
 import { PreviewUnavailableNotice, TruncatedFileNotice } from '@/ui/previews/notices';
 import { CodeEditorErrorBoundary } from '../editor/CodeEditorErrorBoundary';
 import { CodeViewer } from '../editor/CodeViewer';
-import { retryableLazy } from '../editor/retryableLazy';
 import { CopyToChatArea } from './CopyToChatArea';
 import { ImageFilePreview } from './ImageFilePreview';
 import { useFileReveal } from './useFileReveal';
@@ -27,17 +27,15 @@ interface FileViewerContentProps {
 }
 
 // Each preview is loaded with its libraries when its first file is shown.
-const DocumentFilePreview = retryableLazy(
+const DocumentFilePreview = loadable(
   async () => (await import('@/ui/previews/documents/DocumentFilePreview')).DocumentFilePreview,
 );
-const PdfFilePreview = retryableLazy(async () => (await import('@/ui/previews/pdf/PdfFilePreview')).PdfFilePreview);
-const SlidesFilePreview = retryableLazy(
+const PdfFilePreview = loadable(async () => (await import('@/ui/previews/pdf/PdfFilePreview')).PdfFilePreview);
+const SlidesFilePreview = loadable(
   async () => (await import('@/ui/previews/slides/SlidesFilePreview')).SlidesFilePreview,
 );
-const TableFilePreview = retryableLazy(
-  async () => (await import('@/ui/previews/tables/TableFilePreview')).TableFilePreview,
-);
-const MarkdownFilePreview = retryableLazy(
+const TableFilePreview = loadable(async () => (await import('@/ui/previews/tables/TableFilePreview')).TableFilePreview);
+const MarkdownFilePreview = loadable(
   async () => (await import('@/ui/previews/markdown/MarkdownFilePreview')).MarkdownFilePreview,
 );
 
@@ -53,9 +51,7 @@ export const FileViewerContent = (props: FileViewerContentProps) => (
       />
     }
   >
-    <Suspense>
-      <RenderedFile {...props} />
-    </Suspense>
+    <RenderedFile {...props} />
   </CodeEditorErrorBoundary>
 );
 

@@ -1,8 +1,8 @@
 // Shows a table: the worksheets of a workbook, or text with separated values.
 import { Sheet } from 'lucide-react';
-import { lazy } from 'react';
 import { isLegacySheet, isSheet } from '@/ui/components/workspace/fileKinds';
 import type { FileReadState } from '@/ui/components/workspace/fileQueries';
+import { loadable } from '@/ui/foundation/kit/loadable';
 import { PreviewUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
 import { SheetTableView } from './SheetTableView';
@@ -13,7 +13,7 @@ interface TableFilePreviewProps extends FilePreviewProps {
 }
 
 // Loaded separately, because workbooks don't need the parser for separated values.
-const CsvTableView = lazy(async () => ({ default: (await import('./CsvTableView')).CsvTableView }));
+const CsvTableView = loadable(async () => (await import('./CsvTableView')).CsvTableView);
 
 export function TableFilePreview({ cwd, filePath, inactive, mimeType, onOpenExternal, file }: TableFilePreviewProps) {
   if (isSheet(filePath, mimeType)) return <SheetTableView {...{ cwd, filePath, inactive, onOpenExternal }} />;
