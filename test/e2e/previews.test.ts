@@ -5,6 +5,7 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { button, send, turnEnded, useChats } from './conversation';
+import { watchConsole } from './logs';
 import { pane } from './workPanel';
 
 const { dir, startShared } = useChats();
@@ -14,6 +15,8 @@ const view = (page: Page) => pane(page).getByRole('group', { name: 'PDF page' })
 const notice = (page: Page) => pane(page).getByText("This PDF can't be previewed here.");
 const field = (page: Page, name: string) => pane(page).getByRole('spinbutton', { name });
 const line = (page: Page, text: string) => view(page).locator('.textLayer > span', { hasText: text }).first();
+
+const pdfWorkers = (page: Page) => page.workers().filter((worker) => worker.url().includes('pdf')).length;
 
 /** Creates a PDF file with these page objects. */
 const pdfOf = (pages: string) =>
@@ -35,7 +38,7 @@ async function type(page: Page, name: string, value: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-/** Holds back the empty messages with which React continues its work, until `release` is called. */
+/** React continues its work with empty messages. This holds them back until `release` is called. */
 const holdReact = (page: Page) =>
   page.evaluateHandle(() => {
     const { postMessage } = MessagePort.prototype;
@@ -236,7 +239,6 @@ it('selects the titles of a table with its rows, and sorts the table only after 
 
 it('says what it cannot show, and shows the file once it is complete', async () => {
   const { page, file } = await openFromReply('locked.pdf');
-  const pdfWorkers = () => page.workers().filter((worker) => worker.url().includes('pdf')).length;
   await notice(page).waitFor();
   const whole = readFileSync(sample('deck.pdf'));
   writeFileSync(file, whole);
@@ -253,14 +255,34 @@ it('says what it cannot show, and shows the file once it is complete', async () 
   // On a busy machine, React may remove a page only after its document's worker has ended.
   const react = await holdReact(page);
   writeFileSync(file, pdfOf('/Count 0/Kids[]'));
-  await expect.poll(pdfWorkers).toBe(0);
+  await expect.poll(() => pdfWorkers(page)).toBe(0);
   await react.evaluate((held) => held.release());
   await notice(page).waitFor();
   writeFileSync(file, whole);
   await line(page, 'A web link').waitFor();
 
   await page.getByRole('button', { name: /^Close locked\.pdf/ }).click();
-  await expect.poll(pdfWorkers).toBe(0);
+  await expect.poll(() => pdfWorkers(page)).toBe(0);
+});
+
+it('causes no error if a PDF file is closed before it has been read', async () => {
+  const { page, home } = await startShared({ prompts: [[{ say: 'See `report.pdf`.' }]] });
+  copyFileSync(sample('report.pdf'), path.join(home, 'report.pdf'));
+  await send(page, 'Where?');
+  await turnEnded(page);
+  const troubles = watchConsole(page);
+  await page.evaluate(() => {
+    new MutationObserver((_changes, observer) => {
+      if (!document.querySelector('[aria-label="page number"]')) return;
+      observer.disconnect();
+      document.querySelector<HTMLElement>('[aria-label^="Close report.pdf"]')!.click();
+    }).observe(document.body, { childList: true, subtree: true });
+  });
+  const worker = page.waitForEvent('worker');
+  await page.getByRole('link', { name: 'report.pdf' }).click();
+  await worker;
+  await expect.poll(() => pdfWorkers(page)).toBe(0);
+  expect(troubles()).toEqual([]);
 });
 
 it('draws a page that is larger than the largest canvas', async () => {

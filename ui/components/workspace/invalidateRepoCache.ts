@@ -6,12 +6,15 @@ import type { MainEvent } from '@/bridge/events';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { isFsWatchIgnored, normalizeRelPath } from '@/shared/utils/watchIgnores';
-import { ancestorDirs } from '@/ui/foundation/panel/explorerStore';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
 import { normalizeCwd } from './queryKeys';
 
 const dirnameOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
+
+/** If a folder was moved or replaced, only the folder itself is reported, and not what it contains. */
+const isWithin = (changed: ReadonlySet<string>, path: string): boolean =>
+  path !== '' && (changed.has(path) || isWithin(changed, dirnameOf(path)));
 
 /** Changes to such a path are never reported, so it has to be read again after every other change. */
 const canNeverBeWatched = (path: string): boolean => isAbsolutePath(path) || isFsWatchIgnored(path);
@@ -52,9 +55,7 @@ export function invalidateRepoCache(client: QueryClient, cwd: string, changedPat
       const [, , operation, path = ''] = query.queryKey as string[];
       if (canNeverBeWatched(path) || hasFailed(query)) return true;
       const place = normalizeRelPath(path);
-      if (operation === 'listDir' && changedDirs.has(place)) return true;
-      // If a folder was moved or replaced, only the folder itself is reported, and not the files in it.
-      return [...ancestorDirs(place), place].some((changedPath) => changed.has(changedPath));
+      return isWithin(changed, place) || (operation === 'listDir' && changedDirs.has(place));
     },
   });
 }

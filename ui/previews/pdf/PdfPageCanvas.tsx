@@ -31,7 +31,7 @@ export function PdfPageCanvas({ doc, pageNumber, scale, onRendered, fallbackSize
   const [painted, setPainted] = useState<Painted>();
   const [failure, setFailure] = useState<Attempt>();
 
-  useEffect(() => () => releasePdfPage(doc, pageNumber), [doc, pageNumber]);
+  useEffect(() => () => void releasePdfPage(doc, pageNumber), [doc, pageNumber]);
 
   useEffect(() => {
     let isCurrent = true;

@@ -33,7 +33,7 @@ GlobalWorkerOptions.workerSrc = workerUrl;
 /** Each document has its own worker. Start it while the file is still being read, because it takes longer than that. */
 export function startPdfWorker(): PdfWorker {
   const worker = new PDFWorker();
-  // If the worker is destroyed before it has started, this promise rejects, and nobody may be waiting for it.
+  // This promise rejects if the worker is destroyed before it has started.
   worker.promise.catch(() => {});
   return worker;
 }
@@ -72,10 +72,12 @@ export async function getPdfPageSize(doc: PdfDocument, pageNumber: number, scale
 }
 
 /** Frees the data that was decoded to paint a page. The page can still be painted again. */
-export function releasePdfPage(doc: PdfDocument, pageNumber: number): void {
-  const release = async () => (await doc.getPage(pageNumber)).cleanup();
-  // If the document is gone, and the page with it, `getPage` may also throw immediately.
-  release().catch(() => {});
+export async function releasePdfPage(doc: PdfDocument, pageNumber: number): Promise<void> {
+  try {
+    (await doc.getPage(pageNumber)).cleanup();
+  } catch {
+    // The document is gone, and the page with it.
+  }
 }
 
 /** A canvas that is larger than this stays empty without an error. */
