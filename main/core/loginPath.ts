@@ -3,7 +3,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { captureLoginPath, captureNativePath, runShell } from './pathCapture';
+import { captureLoginPath, captureNativePath, readShellPath } from './pathCapture';
 
 /** The shell may be slow, so startup continues while it runs. Don't start a child process before this has finished. */
 export async function initPath(): Promise<void> {
@@ -34,9 +34,8 @@ export async function fixPath(): Promise<string> {
   return process.env.PATH;
 }
 
-export async function probeLoginShellPath(): Promise<string | undefined> {
-  return (await runShell(process.env.SHELL || '/bin/sh', ['-l', '-c', 'echo $PATH']))?.trim() || undefined;
-}
+/** Some profiles fail only in interactive shells. */
+export const probeLoginShellPath = (): Promise<string | undefined> => readShellPath(process.env.SHELL || '/bin/sh');
 
 /** Adds the program folder of every version that a version manager has installed. */
 export function scanVersionDirs(versionsDir: string, subDir: string, dirs: string[]): void {

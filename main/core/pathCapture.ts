@@ -1,13 +1,18 @@
 // The two search paths for child processes: the one that this process was started with, and the one that the user's
 // login shell reports. Both are read once, before this process changes its own PATH.
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
+import { readFile, rm } from 'node:fs/promises';
+import os from 'node:os';
+import path from 'node:path';
 import { endWithApplication, signalProcessGroup, OWN_GROUP } from './processGroup';
+import { withDeadline } from './withDeadline';
 
 const PROBE_TIMEOUT_MS = 5_000;
-/** How long after its exit the last output of a shell may arrive. */
-const LAST_OUTPUT_MS = 100;
 const FALLBACK_SHELL = '/bin/sh';
+/** `/bin/sh` runs this, because each shell has its own syntax for variables. */
+const STORE_PATH = `/bin/sh -c 'printf %s "$PATH" > "$VEXEL_PATH_FILE"'`;
 
 /** A search path that is read on the first request and then cached, even if there is none. */
 function createCapture(read: () => string | undefined | Promise<string | undefined>) {
@@ -24,20 +29,10 @@ function createCapture(read: () => string | undefined | Promise<string | undefin
 
 const nativePath = createCapture(() => process.env.PATH);
 
-/** Separates the PATH from what a profile prints, even without a line break or after replacing the shell. */
-const MARKER = 'vexel-path:';
-/** A single command of the login shell, because some profiles print a window title before each command. */
-const PRINT_PATH = `/bin/sh -c 'echo ${MARKER}; printenv PATH'`;
-
 /** Windows has no login shells. */
-const loginPath = createCapture(async () => {
-  if (process.platform === 'win32') return undefined;
-  const shell = resolveShellPath();
-  // These shells refuse `-l` together with other options. Their settings are usually in a file that `-i` reads too.
-  const options = /\bt?csh$/.test(shell) ? ['-i'] : ['-l', '-i'];
-  const output = await runShell(shell, [...options, '-c', PRINT_PATH]);
-  return output?.split(`${MARKER}\n`)[1]?.split('\n')[0]?.trim() || undefined;
-});
+const loginPath = createCapture(() =>
+  process.platform === 'win32' ? undefined : readShellPath(resolveShellPath(), ['-i']),
+);
 
 export const { capture: captureNativePath, get: getNativePath } = nativePath;
 export const { capture: captureLoginPath, get: getLoginPath } = loginPath;
@@ -60,28 +55,29 @@ export function resolveShellPath(): string {
   }
 }
 
-/** Returns what a shell prints within the time limit, or undefined if it fails or takes longer. */
-export function runShell(shell: string, args: string[], timeout = PROBE_TIMEOUT_MS): Promise<string | undefined> {
-  return new Promise((resolve) => {
+/** Returns the PATH of a login shell, or undefined if the shell fails or takes too long. */
+export async function readShellPath(
+  shell: string,
+  options: readonly string[] = [],
+  timeout = PROBE_TIMEOUT_MS,
+): Promise<string | undefined> {
+  // The shell writes to a file. A program that its profile starts in the background would keep a pipe open, and would be
+  // killed when it prints something after the pipe was closed.
+  const file = path.join(os.tmpdir(), `vexel-path-${randomUUID()}`);
+  // C shells refuse `-l` together with other options, but a hyphen before their name has the same effect.
+  const isCShell = /\bt?csh$/.test(shell);
+  const child = spawn(shell, [...(isCShell ? [] : ['-l']), ...options, '-c', STORE_PATH], {
+    argv0: isCShell ? '-csh' : shell,
+    env: { ...process.env, VEXEL_PATH_FILE: file },
+    stdio: 'ignore',
     // In its own session, an interactive shell can't take over the terminal that started the application.
-    const child = spawn(shell, args, { stdio: ['ignore', 'pipe', 'ignore'], ...OWN_GROUP });
-    endWithApplication(child);
-    let output = '';
-    const finish = (answer?: string) => {
-      clearTimeout(timer);
-      child.stdout.destroy();
-      resolve(answer);
-    };
-    const end = (code: number | null) => finish(code === 0 ? output : undefined);
-    const timer = setTimeout(() => {
-      // Interactive shells ignore SIGTERM, and whatever a hanging profile has started must not outlive the shell.
-      signalProcessGroup(child, 'SIGKILL');
-      finish();
-    }, timeout);
-    child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text));
-    child.on('error', () => finish());
-    child.on('close', end);
-    // A program that the profile has started in the background may keep the output open, so don't wait for it.
-    child.on('exit', (code) => setTimeout(end, LAST_OUTPUT_MS, code));
+    ...OWN_GROUP,
   });
+  endWithApplication(child);
+  const ended = new Promise((resolve) => child.once('exit', resolve).once('error', resolve));
+  // Interactive shells ignore SIGTERM, and whatever a hanging profile has started must not outlive the shell.
+  await withDeadline(timeout, ended, 'too late').catch(() => signalProcessGroup(child, 'SIGKILL'));
+  const reported = await readFile(file, 'utf8').catch(() => '');
+  await rm(file, { force: true });
+  return reported.trim() || undefined;
 }
