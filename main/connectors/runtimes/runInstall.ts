@@ -1,6 +1,7 @@
 // Runs the package installer that is installed with the application.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
+import { childExit } from '@/main/core/childExit';
 import { errorMessage } from '@/main/core/errors';
 import { endWithApplication, OWN_GROUP, stopProcessGroup } from '@/main/core/processGroup';
 import { resolveNodeBinDir, resolveNodeExecutable, resolveNpmCli } from '@/main/sessionProvider/process/harnessLaunch';
@@ -38,16 +39,17 @@ export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string
     }, INSTALL_TIMEOUT_MS).unref();
 
     let stderrTail = '';
-    child.on('error', (error) =>
-      reject(new Error(`connector runtime install spawn failed (${spec}): ${errorMessage(error)}`)),
-    );
-    // Also emitted if the process could not be started.
-    child.on('close', (status) => {
-      clearTimeout(timer);
-      if (status === 0) return resolve();
-      const reason = stderrTail && `: ${stderrTail}`;
-      reject(new Error(`connector runtime install failed (${spec}, exit ${status})${reason}`));
-    });
+    // The install scripts of packages may leave programs in the background.
+    childExit(child)
+      .then(
+        (status) => {
+          if (status === 0) return resolve();
+          const reason = stderrTail && `: ${stderrTail}`;
+          reject(new Error(`connector runtime install failed (${spec}, exit ${status})${reason}`));
+        },
+        (error) => reject(new Error(`connector runtime install spawn failed (${spec}): ${errorMessage(error)}`)),
+      )
+      .finally(() => clearTimeout(timer));
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       stderrTail = (stderrTail + text).slice(-STDERR_TAIL_LENGTH);
     });

@@ -1,16 +1,12 @@
 // Runs a connector's command: a sign-in, the check for a stored sign-in, or a sign-out.
 import { type ChildProcess, spawn } from 'node:child_process';
+import { childExit } from '@/main/core/childExit';
 import { endWithApplication } from '@/main/core/processGroup';
 import type { AuthCommand } from '../catalog/authCommands';
 
 const DEFAULT_AUTH_COMMAND_TIMEOUT_MS = 5 * 60_000;
 /** Time between SIGTERM and SIGKILL. */
 const KILL_GRACE_MS = 2000;
-/**
- * How long to wait for the end of the output after the command has exited. A browser that the command has started may
- * keep the pipes open.
- */
-const OUTPUT_GRACE_MS = 500;
 const TAIL_LENGTH = 2000;
 /** The exit code of a command if the user took too long. */
 const TIMEOUT_EXIT_CODE = 2;
@@ -56,13 +52,14 @@ export async function runAuthCommand(
       stopReason ??= reason;
       stop(child);
     };
-    const settle = (code: number | null) => resolve(stopReason ?? outcomeOf(code));
     cancel = () => stopBecause('cancelled');
     signal?.addEventListener('abort', cancel, { once: true });
     timer = setTimeout(() => stopBecause('timeout'), timeoutMs).unref();
-    child.on('error', () => resolve('failed'));
-    child.on('close', settle);
-    child.on('exit', (code) => setTimeout(() => settle(code), OUTPUT_GRACE_MS).unref());
+    // The command may have started a browser, which keeps running.
+    childExit(child).then(
+      (code) => resolve(stopReason ?? outcomeOf(code)),
+      () => resolve('failed'),
+    );
     for (const name of ['stderr', 'stdout'] as const) {
       child[name].setEncoding('utf8').on('data', (text: string) => {
         tails[name] = (tails[name] + text).slice(-TAIL_LENGTH);

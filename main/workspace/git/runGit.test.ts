@@ -47,3 +47,13 @@ it('ends a command that times out, or that outlives the application, together wi
   expect(await hanging.ended).toMatchObject({ exitCode: -1 });
   await expect.poll(() => isRunning(hanging.helper)).toBe(false);
 });
+
+it('neither waits for a program that a command has left in the background, nor ends it', async () => {
+  const [blocker, survived] = ['blocker', 'survived'].map((name) => path.join(root(), name)) as [string, string];
+  fs.writeFileSync(blocker, '');
+  const daemon = `while [ -e ${blocker} ]; do sleep 0.05; done; echo late; echo late >&2; echo > ${survived}`;
+  const args = alias(`(${daemon}) & echo one; echo two >&2`);
+  expect(await runGit(root(), args)).toEqual({ stdout: 'one\n', stderr: 'two\n', exitCode: 0 });
+  fs.rmSync(blocker);
+  await expect.poll(() => fs.existsSync(survived)).toBe(true);
+});

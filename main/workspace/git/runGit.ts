@@ -1,8 +1,7 @@
 // Runs the `git` program. Every git command on this machine goes through here.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
-// Unlike the global function, this one also works in tests that control the clock.
-import { setImmediate } from 'node:timers';
+import { childExit } from '@/main/core/childExit';
 import { requireResponsive } from '@/main/core/responsiveFolder';
 import { endWithApplication, signalProcessGroup, OWN_GROUP } from '@/main/core/processGroup';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
@@ -87,28 +86,20 @@ export async function runGitForBytes(
     const output: Buffer[] = [];
     const errorOutput: Buffer[] = [];
     let size = 0;
-    child.on('error', (error) => {
-      clearTimeout(timer);
-      reject(error);
-    });
-    const finish = (exitCode: number | null) => {
-      clearTimeout(timer);
-      child.stderr.destroy();
-      const isCut = size > OUTPUT_BYTE_LIMIT;
-      resolve({
-        bytes: Buffer.concat(output),
-        isCut,
-        stderr: Buffer.concat(errorOutput).toString(),
-        exitCode: isQuery && isCut ? 0 : (exitCode ?? -1),
-      });
-    };
-    // Don't wait for the end of standard error: what a hook or ssh leaves in the background may keep it open.
-    child.on('exit', (exitCode) => {
-      if (child.stdout.closed) setImmediate(finish, exitCode);
-      else child.stdout.once('close', () => setImmediate(finish, exitCode));
-    });
-    // If too many files are open, these streams don't exist and the next line throws. The listener above then receives
-    // the process's error event.
+    // Hooks and ssh may leave programs in the background.
+    childExit(child)
+      .then((exitCode) => {
+        const isCut = size > OUTPUT_BYTE_LIMIT;
+        resolve({
+          bytes: Buffer.concat(output),
+          isCut,
+          stderr: Buffer.concat(errorOutput).toString(),
+          exitCode: isQuery && isCut ? 0 : (exitCode ?? -1),
+        });
+      }, reject)
+      .finally(() => clearTimeout(timer));
+    // If too many files are open, these streams don't exist and the next line throws. `childExit` then receives the
+    // process's error event.
     child.stdout.on('data', (chunk: Buffer) => {
       size += chunk.length;
       if (size <= OUTPUT_BYTE_LIMIT) output.push(chunk);
