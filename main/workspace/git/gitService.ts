@@ -328,17 +328,20 @@ async function commitsWithoutBranch(cwd: string): Promise<string[]> {
 
 /**
  * Returns what the file "logs/HEAD" would contain. A repository in git's newer format, "reftable", doesn't have this
- * file.
+ * file, and git prints only the new commit of each entry. The old one is that of the entry before, which may have
+ * expired, or is part of the message.
  */
 async function readStoredLog(cwd: string): Promise<string> {
   const options = ['--walk-reflogs', '--no-show-signature', '--format=%H%x09%gs'];
   const entries = (await ask(cwd, 'log', ...options, 'HEAD'))?.split('\n').slice(0, -1) ?? [];
-  let previous = '0';
+  let previous: string | undefined;
   const lines = entries.reverse().map((entry) => {
     const [id = '', message = ''] = entry.split('\t');
-    const old = message.startsWith('commit (initial)') ? '0' : previous;
+    const [, left = previous ?? id] = /^checkout: moving from ([\da-f]{40,}) /.exec(message) ?? [];
+    // A new worktree's first entry has no message.
+    const isFirst = message === '' || message.startsWith('commit (initial)');
     previous = id;
-    return `${old} ${id} \t${message}\n`;
+    return `${isFirst ? '0' : left} ${id} \t${message}\n`;
   });
   return lines.join('');
 }
