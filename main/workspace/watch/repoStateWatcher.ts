@@ -7,8 +7,11 @@ import { findGitDir } from '../git/askGit';
 import { backendForPlatform } from './nativeWatch';
 import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
 
-/** These files say what is checked out, staged and fetched. */
-const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD'];
+/**
+ * These files say what is checked out, staged and fetched. In git's newer format, "reftable", the last one changes with
+ * every branch and commit.
+ */
+const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD', 'reftable/tables.list'];
 
 export class RepoStateWatcher extends WatcherBase {
   protected override readonly debounceMs = 200;
