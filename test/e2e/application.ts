@@ -17,6 +17,15 @@ export const SCRIPTED_AGENT = path.join(root, 'dist/doubles/harness.js');
  */
 export const AS_ORDINARY_USER = process.getuid?.() === 0 ? ['unshare', '--map-user=daemon', '--map-group=daemon'] : [];
 
+/**
+ * Prefix for a command that can't watch any files, as if other programs had used up what Linux allows a user. It fails
+ * on systems that don't let a test change this limit.
+ */
+export const WITHOUT_WATCHES = [
+  ...['unshare', '--map-root-user', 'sh', '-c'],
+  'echo 0 > /proc/sys/user/max_inotify_instances && exec "$0" "$@"',
+];
+
 export interface LaunchOptions {
   /** Contains the home and the data folder. A second launch with this folder finds what the first one left. */
   dir: string;
@@ -26,6 +35,8 @@ export interface LaunchOptions {
   firstRun?: boolean;
   /** The maximum number of open files. */
   maxOpenFiles?: number;
+  /** Starts it with the prefix above. */
+  withoutWatches?: boolean;
   /** Starts it from a folder that no longer exists. */
   inDeletedFolder?: boolean;
   /** A folder that exists but never responds. */
@@ -90,6 +101,7 @@ export function startProcess(options: LaunchOptions) {
   }
   const command = [...(program ? [program] : [process.execPath, path.join(root, 'dist/main/main.js')]), ...args];
   if (maxOpenFiles) command.unshift('sh', '-c', `ulimit -n ${maxOpenFiles} && exec "$0" "$@"`);
+  if (options.withoutWatches) command.unshift(...WITHOUT_WATCHES);
   if (inDeletedFolder) command.unshift('sh', '-c', 'cd "$(mktemp -d)" && rmdir "$PWD" && exec "$0" "$@"');
   if (deadFolder) command.unshift(...withDeadFolder(deadFolder));
   if (display) command.unshift(...AS_ORDINARY_USER);

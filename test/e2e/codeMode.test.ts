@@ -1,5 +1,6 @@
 // Tests the Code tab in the real window: sessions that continue while chats are on the screen, and
 // the state after a reload.
+import { spawnSync } from 'node:child_process';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -8,6 +9,7 @@ import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
+import { WITHOUT_WATCHES } from './application';
 import { canMount } from './deadFolder';
 import { button, messages, promptField, replyTo, send, turnEnded, useChats } from './conversation';
 import { openTerminal, terminalLines } from './workPanel';
@@ -201,4 +203,15 @@ it.runIf(canMount())("starts, works and exits while the project's folder does no
   await send(page, 'Hello');
   await replyTo(page, 'Hello').waitFor();
   expect(await quit()).toEqual({ code: 0, signal: null });
+});
+
+const canWithholdWatches = spawnSync(WITHOUT_WATCHES[0]!, [...WITHOUT_WATCHES.slice(1), 'true']).status === 0;
+
+it.runIf(canWithholdWatches)('works even if Linux allows the user to watch no more files', async () => {
+  await storeSessions(['One']);
+  const { page } = await start({}, { withoutWatches: true });
+  await switchMode(page, 'Code');
+  await row(page, 'One').click();
+  await send(page, 'Hello');
+  await replyTo(page, 'Hello').waitFor();
 });

@@ -1,4 +1,5 @@
 // The system's own watch of a whole folder tree. All native watches of the application start and end here.
+import { once } from 'node:events';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { Worker } from 'node:worker_threads';
@@ -40,15 +41,13 @@ function inTurn<T>(call: () => Promise<T>): Promise<T> {
 }
 
 /**
- * Rejects if Linux allows this user no further watch service, because `subscribe` would then block this process forever.
- * Node.js has its own service in each thread, so this tries to start one in a new thread.
+ * Rejects if the service can't start. Linux limits how many such services a user can run, and at this limit, `subscribe`
+ * would block the main process forever. Node.js has a service of its own in each thread, so a new thread tries to start
+ * one.
  */
-const requireFreeService = (): Promise<void> =>
-  new Promise((resolve, reject) => {
-    const attempt = new Worker(`require('node:fs').watch('/').close()`, { eval: true, execArgv: [] });
-    attempt.once('error', reject);
-    attempt.once('exit', () => resolve());
-  });
+async function requireFreeService(): Promise<void> {
+  await once(new Worker(`require('node:fs').watch('/dev/null').close()`, { eval: true, execArgv: [] }), 'exit');
+}
 
 interface TreeWatch {
   begin(): Promise<WatchSubscription>;
@@ -56,6 +55,7 @@ interface TreeWatch {
   callback: WatchCallback;
 }
 
+/** The service runs as long as there is one of them. */
 const running = new Set<TreeWatch>();
 
 /** The folder may be a link. Its events contain the path as it was given. */
@@ -74,9 +74,10 @@ export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignor
       if (!error && events.length === 0 && !reportsShortLived) return;
       callback(error, tree === dir ? events : events.map((event) => ({ ...event, path: asGiven(event.path) })));
     };
-    const begin = () => subscribe(tree, receive, options);
-    // All watches share one service.
-    if (backend === 'inotify' && running.size === 0) await requireFreeService();
+    const begin = async () => {
+      if (backend === 'inotify' && running.size === 0) await requireFreeService();
+      return subscribe(tree, receive, options);
+    };
     const subscription = await begin().catch(async (error: unknown) => {
       if (errorMessage(error).includes('inotify_add_watch')) await restartService(options);
       throw error;
@@ -85,9 +86,9 @@ export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignor
     running.add(watch);
     return {
       unsubscribe: () =>
-        inTurn(() => {
-          running.delete(watch);
-          return watch.subscription.unsubscribe().catch(() => restartService(options));
+        inTurn(async () => {
+          // Without a running service, this call would start one.
+          if (running.delete(watch)) await watch.subscription.unsubscribe().catch(() => restartService(options));
         }),
     };
   });
@@ -101,13 +102,16 @@ export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignor
  */
 async function restartService(options: Options): Promise<void> {
   const { subscribe } = await import('@parcel/watcher');
-  for (const { subscription } of running) await subscription.unsubscribe().catch(() => {});
+  const watches = [...running];
+  for (const { subscription } of watches) await subscription.unsubscribe().catch(() => {});
+  running.clear();
   // The service notices that no watch is left only when one ends successfully or fails to start. This one fails,
   // because its path is a file.
   await subscribe(process.execPath, () => {}, options).catch(() => {});
-  for (const watch of running) {
+  for (const watch of watches) {
     try {
       watch.subscription = await watch.begin();
+      running.add(watch);
       watch.callback(null, []);
     } catch (failure) {
       watch.callback(new Error('The watch could not be restarted.', { cause: failure }), []);
