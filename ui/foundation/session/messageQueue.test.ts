@@ -111,15 +111,18 @@ it('keeps a mode that the user has chosen, even if it is the one of the queued p
   expect(useSessionConfigStore.getState().permissionModeBySession[id]).toBe('plan');
 });
 
-it('uses the user’s own mode for the next prompt, even before the agent has confirmed it', async () => {
+it('restores the user’s own model and mode without waiting for the agent, so that the next prompt uses them', async () => {
   const { id, emit, finish, answer } = busySession('A');
-  useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
+  const config = useSessionConfigStore.getState();
+  config.setSessionModel(id, 'quick');
+  config.setSessionPermissionMode(id, 'default');
   await finish();
   emit({ type: 'streamStart' });
   await finish();
-  stubBridge({ setPermissionMode: () => new Promise(() => {}) });
+  stubBridge({ setModel: () => new Promise(() => {}), setPermissionMode: () => new Promise(() => {}) });
   await answer('delivered');
-  expect(useSessionConfigStore.getState().permissionModeBySession[id]).toBe('default');
+  const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
+  expect([modelBySession[id], permissionModeBySession[id]]).toEqual(['quick', 'default']);
 });
 
 it('restores the user’s own model and mode after a reload too, once the turn has ended', async () => {

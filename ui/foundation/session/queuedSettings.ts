@@ -1,7 +1,7 @@
 // A queued prompt runs with the model and permission mode that were selected when it was queued. Afterwards the
 // settings that the user has since chosen for the session apply again, even if the page was reloaded in between.
 import { z } from 'zod';
-import { permissionModeSchema, type QueuedMessage } from '@/shared/types/session';
+import { permissionModeSchema, type PermissionMode, type QueuedMessage } from '@/shared/types/session';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { keepStored, readStored } from '../storedRecord';
@@ -49,35 +49,45 @@ function ownSettings(sessionId: string): Settings {
   };
 }
 
-/** The page changes first, so that a prompt which the user sends before the agent has answered uses the new settings. */
-async function change(sessionId: string, { modelId, permissionMode }: Settings): Promise<void> {
-  const before = settingsOf(sessionId);
-  const { setSessionModel, setSessionPermissionMode } = useSessionConfigStore.getState();
-  if (modelId !== undefined && modelId !== before.modelId) {
-    setSessionModel(sessionId, modelId);
-    await ipc.setModel(modelId, sessionId);
-  }
-  if (permissionMode !== undefined && permissionMode !== before.permissionMode) {
-    setSessionPermissionMode(sessionId, permissionMode);
-    await ipc.setPermissionMode(permissionMode, sessionId);
-  }
+// In both of these, the page changes first: a prompt that the user sends before the agent has answered already uses the
+// new setting.
+
+async function applyModel(sessionId: string, modelId: string | undefined): Promise<void> {
+  if (modelId === undefined || modelId === settingsOf(sessionId).modelId) return;
+  useSessionConfigStore.getState().setSessionModel(sessionId, modelId);
+  await ipc.setModel(modelId, sessionId);
 }
 
+async function applyPermissionMode(sessionId: string, permissionMode: PermissionMode | undefined): Promise<void> {
+  if (permissionMode === undefined || permissionMode === settingsOf(sessionId).permissionMode) return;
+  useSessionConfigStore.getState().setSessionPermissionMode(sessionId, permissionMode);
+  await ipc.setPermissionMode(permissionMode, sessionId);
+}
+
+const showError = (error: unknown): void => showToast('error', errorMessage(error));
+
 /** Shows an error and rejects if the agent doesn't accept the settings. */
-export function applyQueuedSettings(sessionId: string, { modelId, permissionMode }: QueuedMessage): Promise<void> {
-  const brought = { modelId, permissionMode };
-  keepBorrowed(sessionId, { own: ownSettings(sessionId), brought });
-  return change(sessionId, brought).catch((error: unknown) => {
-    showToast('error', errorMessage(error));
+export async function applyQueuedSettings(
+  sessionId: string,
+  { modelId, permissionMode }: QueuedMessage,
+): Promise<void> {
+  keepBorrowed(sessionId, { own: ownSettings(sessionId), brought: { modelId, permissionMode } });
+  try {
+    await applyModel(sessionId, modelId);
+    await applyPermissionMode(sessionId, permissionMode);
+  } catch (error) {
+    showError(error);
     throw error;
-  });
+  }
 }
 
 /** Call this when no queued prompt is running any more. */
 export function restoreOwnSettings(sessionId: string): void {
   if (!borrowedBy(sessionId)) return;
-  const own = ownSettings(sessionId);
+  const { modelId, permissionMode } = ownSettings(sessionId);
   borrowedInMemory.delete(sessionId);
   keepStored(STORAGE_PREFIX + sessionId, undefined);
-  change(sessionId, own).catch((error: unknown) => showToast('error', errorMessage(error)));
+  // Neither waits for the other. Otherwise, the old mode could replace one that the user chooses in the meantime.
+  applyModel(sessionId, modelId).catch(showError);
+  applyPermissionMode(sessionId, permissionMode).catch(showError);
 }
