@@ -42,6 +42,11 @@ export function movesButtons(element: HTMLDivElement): () => void {
   };
 }
 
+/** The browser prepares a few frames in advance. By the time the fifth one begins, the first is on the screen. */
+function whenShown(run: () => void, frame = 1): void {
+  requestAnimationFrame(() => (frame === 5 ? run() : whenShown(run, frame + 1)));
+}
+
 function pauseAfterMoves(element: HTMLDivElement): () => void {
   const measure = () => {
     const { x, y, width, height } = element.getBoundingClientRect();
@@ -61,11 +66,8 @@ function pauseAfterMoves(element: HTMLDivElement): () => void {
       place = measure();
       delete element.dataset.settling;
     };
-    // The time must start when the change is on the screen, which may be much later on a busy machine. A timer doesn't
-    // wait for that, but an animation of the opacity does. This one is invisible.
-    requestAnimationFrame(() => {
-      element.animate({ opacity: [0.99, 1] }, SETTLE_MS).onfinish = end;
-    });
+    // On a busy machine, the user may see the change much later.
+    whenShown(() => setTimeout(end, SETTLE_MS));
   };
   checks.add(check);
   const stop = movesButtons(element);

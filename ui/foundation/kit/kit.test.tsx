@@ -8,6 +8,7 @@ import { ResizableSplit } from './ResizableSplit';
 import { RichSelect } from './RichSelect';
 import { SelectMenu } from './SelectMenu';
 import { SettingsChipGroup } from './SettingsChipGroup';
+import { SettlingButtons } from './SettlingButtons';
 import { Tooltip } from './Tooltip';
 
 afterEach(() => {
@@ -344,4 +345,26 @@ it('shrinks both panes if there is not enough room for their minimum widths', ()
   );
   width.mockRestore();
   expect(screen.getByTestId('resizable-split-primary').style.width).toBe('100px');
+});
+
+it('ignores clicks on buttons that have just appeared, however long the browser takes to draw them', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'requestAnimationFrame'] });
+  try {
+    const frames = vi.spyOn(globalThis, 'requestAnimationFrame').mockReturnValue(0);
+    const drawFrame = () => frames.mock.lastCall![0](0);
+    render(<SettlingButtons role="group" />);
+    await Promise.resolve();
+    const isPaused = () => 'settling' in screen.getByRole('group').dataset;
+    for (let frame = 1; frame <= 5; frame += 1) {
+      vi.advanceTimersByTime(10_000);
+      expect(isPaused()).toBe(true);
+      drawFrame();
+    }
+    vi.advanceTimersByTime(499);
+    expect(isPaused()).toBe(true);
+    vi.advanceTimersByTime(1);
+    expect(isPaused()).toBe(false);
+  } finally {
+    vi.useRealTimers();
+  }
 });
