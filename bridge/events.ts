@@ -56,7 +56,8 @@ interface MainEvents {
   toolCallUpdate: { sessionId: string; restored?: boolean } & KnownToolCall;
   toolCallResult: { sessionId: string; success: boolean } & Omit<KnownToolCall, 'status'>;
   error: { sessionId: string } & TurnError;
-  agentActivity: { sessionId: string; event: AgentActivityEvent };
+  /** `startedAt` is set if a page that has just loaded is told of an activity that began earlier. */
+  agentActivity: { sessionId: string; event: AgentActivityEvent; startedAt?: number };
   routedModel: { sessionId: string; requestedModelId: string; routedModelId: string };
   authRequired: { sessionId: string };
   agentDone: { sessionId: string; aborted: boolean; stopReason?: string };

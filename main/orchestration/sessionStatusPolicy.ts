@@ -42,8 +42,8 @@ export interface TurnStatus {
 export interface SessionStatusPolicy extends TurnStatus {
   compactionStarted(sessionId: string, reason?: string): Promise<void>;
   compactionEnded(sessionId: string): Promise<void>;
-  /** The reason of each running compaction, by session id. */
-  readonly compactions: ReadonlyMap<string, string | undefined>;
+  /** The running compactions, by session id. */
+  readonly compactions: ReadonlyMap<string, { reason?: string; startedAt: number }>;
   /** The user is looking at the session. */
   markSeen(sessionId: string): Promise<void>;
   /** Corrects the status of a session that was archived while it was working: the work may have ended since. */
@@ -54,7 +54,7 @@ export interface SessionStatusPolicy extends TurnStatus {
 
 export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): SessionStatusPolicy {
   let isStreaming: (sessionId: string) => boolean = () => false;
-  const compacting = new Map<string, string | undefined>();
+  const compacting = new Map<string, { reason?: string; startedAt: number }>();
   const promptWaiting = new Set<string>();
   /** Sessions that the user has looked at since their current turn began, so that its end doesn't count as unread. */
   const seen = new Set<string>();
@@ -142,7 +142,7 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
     },
     compactions: compacting,
     async compactionStarted(sessionId, reason) {
-      compacting.set(sessionId, reason);
+      compacting.set(sessionId, { reason, startedAt: Date.now() });
       if (!promptWaiting.has(sessionId)) await writeWorking(sessionId);
     },
     async compactionEnded(sessionId) {

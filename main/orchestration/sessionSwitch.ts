@@ -173,14 +173,15 @@ export class SessionSwitchService {
       const session = id === undefined ? null : await sessionStore.get(id);
       if (session) await this.present(session, false);
       emitTabState(this.deps, scope);
-      // A page that has just loaded also needs the other running sessions, because it sends their queued prompts.
-      for (const other of this.unseenTurns) this.presentUnseen(other);
+      // A page that has just loaded also needs the other sessions that are busy, because it sends their queued prompts.
+      for (const other of new Set([...this.unseenTurns, ...this.unseenCompactions])) this.presentUnseen(other);
     });
   }
 
   private presentUnseen(id: string): void {
     this.enqueue(async () => {
-      const session = this.unseenTurns.has(id) ? await this.deps.sessionStore.get(id) : null;
+      const isUnseen = this.unseenTurns.has(id) || this.unseenCompactions.has(id);
+      const session = isUnseen ? await this.deps.sessionStore.get(id) : null;
       if (session) await this.present(session, false);
     }).catch((error: unknown) => log.warn({ sessionId: id }, 'could not load a running conversation', error));
   }
@@ -218,8 +219,11 @@ export class SessionSwitchService {
     else this.show(conversation);
     if (isRemoteSession(session)) void this.incomplete.connect(session, isRequested);
     if (isResumed) this.deps.repeatStartProgress(id);
-    if (this.unseenCompactions.delete(id) && compactions.has(id))
-      emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
+    const compaction = compactions.get(id);
+    if (this.unseenCompactions.delete(id) && compaction) {
+      const { reason, startedAt } = compaction;
+      emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason }, startedAt });
+    }
     const firstPrompt = this.deps.unsentPrompts.firstPromptOf(id);
     const text = firstPrompt?.text ?? sessionManager.getDraft(id);
     if (text) emit({ type: 'restoreDraft', promptId: firstPrompt?.id, text, scope, sessionId: id });

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { SendOutcome } from '@/shared/types/message';
 import type { PermissionMode, QueuedMessage } from '@/shared/types/session';
 import { changePermissionMode } from '@/ui/timeline/composer/nextTurn';
@@ -264,17 +264,32 @@ it('sends queued prompts after a manual compaction, but not after one that was s
   expect(sent()).toEqual(['A']);
 });
 
-it.each([
-  ['that was submitted during it', 0, ['A']],
-  ['that has waited since a turn was stopped', -1, []],
-])('after a compaction that the agent has begun by itself, handles a prompt %s', async (_which, sooner, prompts) => {
-  const { id, actions, emit, finish, sent, settled } = busySession();
-  await finish();
-  emit({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'threshold' } });
-  actions.enqueueMessage(id, { ...queued('A'), queuedAt: Date.now() + sooner * 1000 });
-  emit({ type: 'agentActivity', event: { kind: 'compaction_end' } });
-  await settled();
-  expect(sent()).toEqual(prompts);
+describe('after a compaction that the agent has begun by itself', () => {
+  const compact = (kind: 'compaction_start' | 'compaction_end') =>
+    ({ type: 'agentActivity', event: { kind, reason: 'threshold' }, startedAt: 2 }) as const;
+
+  it.each([
+    ['sends a prompt that was submitted during it', 2, ['A']],
+    ['does not send a prompt that has waited since a turn was stopped', 1, []],
+  ])('%s', async (_, queuedAt, prompts) => {
+    const { id, actions, emit, finish, sent, settled } = busySession();
+    await finish('cancelled', true);
+    emit(compact('compaction_start'));
+    actions.enqueueMessage(id, { ...queued('A'), queuedAt });
+    emit(compact('compaction_end'));
+    await settled();
+    expect(sent()).toEqual(prompts);
+  });
+
+  it('does not send a prompt that was submitted before its turn was stopped', async () => {
+    const { id, actions, emit, finish, sent, settled } = busySession();
+    emit(compact('compaction_start'));
+    actions.enqueueMessage(id, { ...queued('A'), queuedAt: 3 });
+    await finish('cancelled', true);
+    emit(compact('compaction_end'));
+    await settled();
+    expect(sent()).toEqual([]);
+  });
 });
 
 it.each([

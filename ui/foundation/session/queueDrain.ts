@@ -28,22 +28,19 @@ export function completesTurn(
 }
 
 /**
- * `session` is the record before this event. While no turn is running, only two kinds of compaction hold back prompts:
- * those started by the user, and those during which the user has submitted one.
+ * `session` is the record before this event. After a compaction that the agent has begun by itself, queued prompts are
+ * only sent if the user has submitted one of them during it. Otherwise, they still wait for the reason for which they
+ * waited before, such as a stop.
  */
 export function completesCompaction(
   session: SessionViewState | undefined,
   { event }: MainEventOf<'agentActivity'>,
 ): boolean {
-  const { reason, startedAt = Infinity } = session?.turnActivity?.compaction ?? {};
-  return (
-    event.kind === 'compaction_end' &&
-    event.errorMessage === undefined &&
-    event.aborted !== true &&
-    session?.streamPhase === 'idle' &&
-    !session.compactionAbortRequested &&
-    (reason === 'manual' || session.queuedMessages.some(({ queuedAt }) => queuedAt >= startedAt))
-  );
+  const compaction = session?.turnActivity?.compaction;
+  if (event.kind !== 'compaction_end' || event.errorMessage !== undefined || event.aborted) return false;
+  if (!compaction || session?.streamPhase !== 'idle' || session.compactionAbortRequested) return false;
+  const { reason, startedAt, turnEndedAt = startedAt } = compaction;
+  return reason === 'manual' || session.queuedMessages.some(({ queuedAt }) => queuedAt >= turnEndedAt);
 }
 
 type DrainActions = Pick<SessionStoreActions, 'restartQueueDrain' | 'authLoginSucceeded' | 'authReReadAuthenticated'>;

@@ -163,7 +163,7 @@ export function agentDone(session: SessionViewState, event: MainEventOf<'agentDo
     needsInput: false,
     turnReplied: session.turnReplied ?? false,
     // A compaction has its own end event.
-    turnActivity: compaction && { compaction },
+    turnActivity: compaction && { compaction: { ...compaction, turnEndedAt: Date.now() } },
     pendingCompaction: undefined,
     toolCalls: keepBackgroundWork(endUnfinished(session.toolCalls, endedWell ? 'done' : 'error')),
     ratableMessageId: ratableAfter(session, event),

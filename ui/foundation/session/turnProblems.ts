@@ -47,25 +47,28 @@ function withActivity(session: SessionViewState, change: TurnActivity): SessionV
   return { ...session, turnActivity };
 }
 
-export function agentActivity(session: SessionViewState, { event }: MainEventOf<'agentActivity'>): SessionViewState {
+export function agentActivity(
+  session: SessionViewState,
+  { event, startedAt = Date.now() }: MainEventOf<'agentActivity'>,
+): SessionViewState {
   const { kind, ...details } = event;
   const { retry, compaction } = session.turnActivity ?? {};
   switch (kind) {
     case 'auto_retry_start': {
       const { delayMs: _delay, ...announced } = details;
-      return withActivity(session, { retry: { ...announced, startedAt: Date.now() } });
+      return withActivity(session, { retry: { ...announced, startedAt } });
     }
     case 'auto_retry_end':
       return withActivity(session, { retry: undefined });
     case 'summarization_retry_scheduled': {
-      const summaryRetry: RetryActivity = { ...details, fromCompaction: true, startedAt: Date.now() };
+      const summaryRetry: RetryActivity = { ...details, fromCompaction: true, startedAt };
       return compaction ? withActivity(session, { retry: summaryRetry }) : session;
     }
     case 'summarization_retry_finished':
       return retry?.fromCompaction ? withActivity(session, { retry: undefined }) : session;
     case 'compaction_start':
       return {
-        ...withActivity(session, { compaction: { reason: details.reason, startedAt: Date.now() } }),
+        ...withActivity(session, { compaction: { reason: details.reason, startedAt } }),
         compactionAbortRequested: undefined,
         pendingCompaction: undefined,
         // The new compaction replaces the one that failed.

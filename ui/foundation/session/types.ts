@@ -93,7 +93,8 @@ export interface RetryActivity {
 
 export interface TurnActivity {
   retry?: RetryActivity;
-  compaction?: { reason?: string; startedAt: number };
+  /** `turnEndedAt` is set if the compaction has outlasted its turn. */
+  compaction?: { reason?: string; startedAt: number; turnEndedAt?: number };
 }
 
 export type StartupProgress = Omit<MainEventOf<'sessionStartupProgress'>, 'type' | 'sessionId'> & { since: number };
