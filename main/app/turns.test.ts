@@ -78,13 +78,16 @@ describe('a changed configuration', () => {
     expect(await main.next('toolCallResult')).toMatchObject({ content: 'key=new\n' });
   });
 
-  it('waits for a compaction that the agent has begun by itself', async () => {
+  it.each([
+    ['it has ended', () => main.root.acpHandler.endCompaction(id)],
+    ['its session is closed', () => main.root.acpHandler.closeSession(id)],
+  ])('waits for a compaction that the agent has begun by itself, until %s', async (_, end) => {
     await start();
     const params = { sessionId: '$SESSION', kind: 'compaction_start', reason: 'threshold' };
     await send([{ line: JSON.stringify({ jsonrpc: '2.0', method: EXT_AGENT_ACTIVITY_NOTIFICATION, params }) }]);
     configure(withKey('new'));
     await main.next('harnessRestartDeferred');
-    main.root.acpHandler.endCompaction(id);
+    await end();
     await main.next('harnessRestarted');
     expect(eventsOf('agentActivity').at(-1)).toMatchObject({ event: { kind: 'compaction_end' } });
   });

@@ -483,8 +483,13 @@ export class AcpHandler {
   }
 
   /** Closes the conversation in the agent and removes the binding. The conversation can be loaded again later. */
-  closeSession(sessionId: string, acpSessionId?: string): Promise<void> {
-    return this.endings.closeSession(sessionId, acpSessionId);
+  async closeSession(sessionId: string, acpSessionId?: string): Promise<void> {
+    try {
+      await this.endings.closeSession(sessionId, acpSessionId);
+    } finally {
+      // The agent may have been compacting it, which delays a restart.
+      void this.restartGate.maybeFirePendingRestart();
+    }
   }
 
   /** Called when the agent in the session's workspace has exited, which also ends its unprompted turn. */
