@@ -259,12 +259,13 @@ export class MessageSender {
     const { sessionId, steerPrompt: text, attachments, seq } = steer;
     const { pageMessenger } = this.deps;
     const turn = this.pendingSends.turnOf(sessionId);
-    const isOfEarlierTurn = turn ? turn.seq > seq : !this.agentRuns.trackSteer(sessionId, text, seq);
-    if (isOfEarlierTurn) {
+    if (!turn && this.agentRuns.trackSteer(sessionId, text, seq)) return;
+    // The turn that it was meant for has ended.
+    if (!turn || turn.seq > seq) {
       pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
-    } else if (turn?.areSteersReturned) {
+    } else if (turn.areSteersReturned) {
       pageMessenger.streamCancelling(sessionId, [{ text, attachments }]);
-    } else if (turn) {
+    } else {
       turn.steerPrompts.push({ text, attachments });
       // Store the steer now: until the agent picks it up, it is only in the agent's memory.
       void persistRunningTurn(this.deps.sessionStore, turn);

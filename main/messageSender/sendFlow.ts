@@ -332,7 +332,6 @@ function startTurn(
     steerPrompts: [],
     areSteersReturned: false,
     seq: nextTurnSeq(),
-    authRequired: false,
     undelivered: false,
   };
   pending.beginTurn(context);

@@ -83,7 +83,7 @@ describe('a stop', () => {
     expect(received('session/prompt')).toHaveLength(1);
   });
 
-  it('also ends the requests that the agent has sent before it noticed the stop', async () => {
+  it('also ends the open requests if the turn ends while the stop waits for a steer', async () => {
     const gate = gateIn(home());
     const options = [{ optionId: 'once', name: 'Allow once', kind: 'allow_once' }];
     const asks: Step[] = [
@@ -92,9 +92,11 @@ describe('a stop', () => {
     ];
     const sent = send(heldTurn(gate, { together: [...asks, { stop: 'end_turn' }] }));
     await when('streamToken');
-    vi.spyOn(fixture.handler, 'cancelTurn').mockImplementation(async () => gate.open());
+    vi.spyOn(fixture.handler, 'awaitSteersSettled').mockImplementation(async () => {
+      gate.open();
+      await sent;
+    });
     await fixture.sender.abortSession(fixture.session.id);
-    await sent;
     expect([eventsOf('requestApproval'), eventsOf('elicitationRequest')]).toMatchObject([[{}], [{}]]);
     expect(fixture.sender.getPendingApprovalMessages()).toEqual([]);
     expect(fixture.sender.getPendingElicitationMessages(fixture.session.id)).toEqual([]);

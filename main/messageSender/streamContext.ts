@@ -61,8 +61,6 @@ export interface StreamContext {
   seq: TurnSeq;
   /** Set once the agent has reported the end of the turn. */
   stopReason?: string;
-  /** The agent requires the user to sign in. */
-  authRequired: boolean;
   /** The turn failed before the agent had answered anything. */
   undelivered: boolean;
 }

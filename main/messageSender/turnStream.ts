@@ -75,10 +75,7 @@ function reportFailedCall(
   pending.hasFailed = true;
   if (!hasOutput(context)) context.undelivered = true;
   log.error({ sessionId: context.id, ...extractPromptErrorDiagnostics(error) }, 'send: unhandled error', error);
-  if (isAuthRequiredError(error)) {
-    context.authRequired = true;
-    pageMessenger.post({ type: 'authRequired', sessionId: context.id });
-  }
+  if (isAuthRequiredError(error)) pageMessenger.post({ type: 'authRequired', sessionId: context.id });
   const turnError = extractTurnErrorData(error);
   if (!isRemoteSessionStateError(error)) recordFailure(context, turnError);
   pageMessenger.error(context.id, turnError);
@@ -103,21 +100,22 @@ async function finishTurn(
   pending.endTurn();
   // Nothing more can arrive from an unprompted turn that was stopped before this one.
   agentRuns.forgetStopped(id);
-  // The agent may have asked for something before it noticed the stop.
+  // The page removes the requests of a stopped turn. If the turn ends before the stop takes effect, they are still open.
   if (signal.aborted) acpHandler.cancelRequests(context.acpSessionId);
-  // Return the steers that are left. An agent that is gone, or is restarted after a sign-in, neither uses nor returns
-  // them, and a stop doesn't return them if the turn ends first.
+  // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop doesn't return them
+  // if the turn ends first.
   const isHarnessGone =
     acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId || snap.turnError?.kind === 'remote_dead';
-  const hasFailed = context.authRequired || snap.turnError !== undefined;
+  // An agent that has refused the prompt because it is busy with an unprompted turn still uses the steers there.
+  const hasFailed = snap.turnError !== undefined && !agentRuns.isStreaming(id);
   if ((isHarnessGone || hasFailed || signal.aborted) && context.steerPrompts.length > 0) {
     pageMessenger.post({
       type: 'steerQueueDropped',
       sessionId: id,
       steering: context.steerPrompts.splice(0).map(({ text }) => text),
     });
-    // An agent that isn't restarted would use them with the next prompt too.
-    if (hasFailed && !isHarnessGone) await acpHandler.cancelTurn(context.acpSessionId).catch(() => {});
+    // Otherwise, the agent would use them with the next prompt too.
+    if (!isHarnessGone && !agentRuns.isStreaming(id)) await acpHandler.cancelTurn(context.acpSessionId).catch(() => {});
   }
   // A restart that waited for this turn must happen before the page can send the next prompt.
   await acpHandler.restartGate.maybeFirePendingRestart();
@@ -210,7 +208,6 @@ function buildStreamCallbacks(
     },
     onAuthRequired() {
       log.warn({ sessionId }, 'send: authRequired');
-      context.authRequired = true;
       pageMessenger.post({ type: 'authRequired', sessionId });
     },
   };

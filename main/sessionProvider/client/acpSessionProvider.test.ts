@@ -160,6 +160,20 @@ describe('a running agent', () => {
     expect(own).not.toHaveBeenCalled();
   });
 
+  it('declines what the agent asks before it has noticed a cancellation', async () => {
+    const { provider, callbacks, records } = start();
+    const [stopped, other] = await Promise.all([provider.newSession(tempDir()), provider.newSession(tempDir())]);
+    const { sessionId } = stopped;
+    void provider.sendMessage(sessionId, [{ type: 'text', text: '/script ignore cancel' }], turn().callbacks);
+    await provider.cancel(sessionId);
+    const requestedSchema = { type: 'object', properties: { confirm: { type: 'boolean' } } };
+    const params = { sessionId, mode: 'form', message: 'Go on?', requestedSchema };
+    const line = JSON.stringify({ jsonrpc: '2.0', id: 'late', method: 'elicitation/create', params });
+    await send(provider, other.sessionId, `/script ${JSON.stringify([{ line }])}`);
+    await expect.poll(() => records().find(({ id }) => id === 'late')).toMatchObject({ result: { action: 'cancel' } });
+    expect(callbacks.onElicitation).not.toHaveBeenCalled();
+  });
+
   it('ends a cancelled turn after half a minute if the agent never does', async () => {
     const { provider } = start({ methods: { 'session/prompt': { never: true } } });
     const { sessionId } = await provider.newSession(tempDir());

@@ -124,7 +124,7 @@ export async function handlePermissionRequest(
   const withdraw = () => cancelPermissions(deps, parentSessionId ?? sessionId, sessionId, toolCall.toolCallId);
   try {
     const handler = findRequestHandler(deps, sessionId);
-    if (!handler || signal.aborted || deps.isStopped?.()) return { outcome: { outcome: 'cancelled' } };
+    if (!handler || signal.aborted || deps.isStopped(sessionId)) return { outcome: { outcome: 'cancelled' } };
     signal.addEventListener('abort', withdraw, { once: true });
     const outcome =
       parentSessionId === undefined
@@ -160,7 +160,7 @@ export async function handleElicitation(
 ): Promise<CreateElicitationResponse> {
   const form = formRequestSchema.safeParse(params).data;
   const isForm = CreateElicitationRequest.isForm(params as never);
-  if (!isForm || !form || signal.aborted || deps.isStopped?.()) return { action: 'cancel' };
+  if (!isForm || !form || signal.aborted || deps.isStopped(form.sessionId)) return { action: 'cancel' };
   const { sessionId, toolCallId, message, requestedSchema } = form;
   const parentSessionId = deps.subagents.getParentSessionId(sessionId);
   if (parentSessionId !== undefined && !deps.requestHandlersBySession.has(parentSessionId)) return { action: 'cancel' };

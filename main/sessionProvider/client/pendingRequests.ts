@@ -33,8 +33,8 @@ export interface AcpClientDeps {
   elicitationResolvers: Map<string, WaitingElicitation>;
   /** Resolves when the session has its first request handler. Unset if no request can arrive before that. */
   whenAttached?: Promise<void>;
-  /** Whether the user has stopped the turn to which the agent's requests belong. */
-  isStopped?(): boolean;
+  /** Whether the user has stopped the session's turn, but the agent may not have noticed it yet. */
+  isStopped(sessionId: string): boolean;
   /** Set while it isn't known whether the agent's updates are new or repeat the history. */
   heldUpdates?: HeldUpdate[];
 }

@@ -102,6 +102,7 @@ export abstract class ProviderBase {
       subagents,
       subagentReplay: new SubagentRequestLifecycle(subagents, callbacks),
       elicitationResolvers: new Map(),
+      isStopped: (sessionId) => this.isStopped(sessionId),
     };
   }
 
@@ -114,6 +115,11 @@ export abstract class ProviderBase {
 
   get isRunning(): boolean {
     return this.connection !== null;
+  }
+
+  /** True if the user has stopped the session's turn, but the agent may not have noticed it yet. */
+  protected isStopped(sessionId: string): boolean {
+    return this.trackersBySession.get(sessionId)?.wasDisposed ?? false;
   }
 
   /** True if the connection was lost while the agent may still be running. */
@@ -149,18 +155,15 @@ export abstract class ProviderBase {
       return;
     }
     log.info({ acpSessionId: sessionId }, 'cancel');
-    try {
-      await connection.cancel({ sessionId });
-    } catch (error) {
-      log.error('cancel error', error);
-    }
-    // Nobody can answer the questions of a stopped turn, and the agent may wait for an answer before it ends the turn.
-    cancelElicitations(this.deps, sessionId);
+    const cancelled = connection.cancel({ sessionId });
     // Keep the entry: it tells the waiting turn that it was cancelled, rather than that its connection was lost.
     const tracker = this.trackersBySession.get(sessionId);
     tracker?.dispose();
     setTimeout(() => tracker?.close(), CANCEL_TIMEOUT_MS).unref();
+    // Nobody can answer the questions of a stopped turn, and the agent may wait for an answer before it ends the turn.
+    cancelElicitations(this.deps, sessionId);
     if (!this.deps.subagents.hasParentSession(sessionId)) this.deps.requestHandlersBySession.delete(sessionId);
+    await cancelled.catch((error: unknown) => log.error('cancel error', error));
   }
 
   /** Returns undefined if there is no connection; rejects if the agent refuses the value. */

@@ -38,6 +38,7 @@ function connection() {
     streamRouter: new StreamCallbackRouter(),
     requestHandlersBySession: new Map(),
     elicitationResolvers: new Map(),
+    isStopped: () => false,
   };
   deps.streamRouter.promotePromptBag('parent', recorder);
   const source = new AbortController().signal;
