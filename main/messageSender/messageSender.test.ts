@@ -120,8 +120,8 @@ describe('a turn', () => {
     expect(fixture.sender.getPendingElicitationMessages(fixture.session.id)).toEqual([]);
   });
 
-  it('removes only the permission request that the agent withdraws', async () => {
-    const gate = gateIn(home());
+  it('removes only the permission request that the agent withdraws, and stops waiting after the last one', async () => {
+    const [first, second] = [gateIn(home()), gateIn(home())];
     const line = (message: object) => ({ line: JSON.stringify({ jsonrpc: '2.0', ...message }) });
     const ask = (id: string) =>
       line({
@@ -133,14 +133,18 @@ describe('a turn', () => {
           options: [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }],
         },
       });
-    const withdrawal = line({ method: '$/cancel_request', params: { requestId: 'first' } });
-    const steps = [ask('first'), ask('second'), { gate: gate.file }, withdrawal, { gate: `${gate.file}-never` }];
-    const sent = send(`/script ${JSON.stringify(steps)}`);
+    const withdraw = (requestId: string) => line({ method: '$/cancel_request', params: { requestId } });
+    const withdrawals = [{ gate: first.file }, withdraw('first'), { gate: second.file }, withdraw('second')];
+    const sent = send(`/script ${JSON.stringify([ask('first'), ask('second'), ...withdrawals, 'hang'])}`);
     await when('requestApproval', 2);
-    gate.open();
+    first.open();
     await when('approvalCancelled');
     expect(eventsOf('approvalCancelled')).toMatchObject([{ toolCallIds: ['first'] }]);
     expect(fixture.sender.getPendingApprovalMessages()).toMatchObject([{ toolCallId: 'second' }]);
+    await fixture.store.whenWritten();
+    expect(stored()).toMatchObject({ status: 'review', needsInput: true });
+    second.open();
+    await expect.poll(() => stored()).toMatchObject({ status: 'in-progress', needsInput: false });
     await fixture.sender.abortSession(fixture.session.id);
     await sent;
   });

@@ -62,6 +62,17 @@ it.each<[string, [Report, object][]]>([
     ],
   ],
   [
+    'a question that is withdrawn after a turn whose end the user has not seen',
+    [
+      [sent, working],
+      [(p) => p.turnCompleted('s'), working],
+      [returned, waiting],
+      [(p) => p.promptArrived('s'), waiting],
+      [(p) => p.promptWithdrawn('s'), waiting],
+      [(p) => p.markSeen('s'), idle],
+    ],
+  ],
+  [
     'background work that outlives its turn',
     [
       [sent, working],

@@ -117,6 +117,16 @@ it('keeps a running command open, even if earlier calls to subagents are not sho
   screen.getByText('Running command');
 });
 
+it('fades the lower edge of a prompt that is too long only because the conversation is narrow', () => {
+  const prompt = 'Look at this. '.repeat(10);
+  emit(loaded([user('u1', prompt)]));
+  show();
+  const box = screen.getByText(prompt.trim()).closest<HTMLElement>('[data-scroll-bottom]')!;
+  Object.defineProperties(box, { scrollHeight: { value: 200 }, clientHeight: { value: 150 } });
+  fireEvent.scroll(box);
+  expect(box.dataset.scrollBottom).toBe('true');
+});
+
 it('re-renders one message for a streamed word, and none for a key press in the composer', () => {
   emit(loaded([user('u1'), tool('c1'), reply('a1'), user('u2'), reply('a2')]));
   show();
