@@ -133,6 +133,17 @@ it('opens a session that took long to create, unless the user has opened somethi
   expect(sessionManager.activeSessionId).toBeUndefined();
 });
 
+it('tells a page that has just loaded since when the agent has been compacting a chat in the background', async () => {
+  await sessionStatusPolicy.compactionStarted(ids[1]!, 'threshold');
+  sessionSwitch.pageReplaced();
+  await sessionSwitch.pull('chat');
+  await sessionSwitch.enqueue(async () => {});
+  expect(shown()).toEqual(['tabState null', 'loadMessages 1']);
+  const event = { kind: 'compaction_start', reason: 'threshold' };
+  const { startedAt } = sessionStatusPolicy.compactions.get(ids[1]!)!;
+  expect(events.at(-1)).toEqual({ type: 'agentActivity', sessionId: ids[1], event, startedAt });
+});
+
 it('sends the end of a long conversation first and the rest on request, if possible in whole turns', async () => {
   const id = ids[0]!;
   const reply = { role: 'assistant' as const, content: 'All done. '.repeat(10_000) };

@@ -49,15 +49,14 @@ function ownSettings(sessionId: string): Settings {
   };
 }
 
-// In both of these, the page changes first: a prompt that the user sends before the agent has answered already uses the
-// new setting.
-
+/** The page changes first, so that a prompt which the user sends before the agent has answered uses the new model. */
 async function applyModel(sessionId: string, modelId: string | undefined): Promise<void> {
   if (modelId === undefined || modelId === settingsOf(sessionId).modelId) return;
   useSessionConfigStore.getState().setSessionModel(sessionId, modelId);
   await ipc.setModel(modelId, sessionId);
 }
 
+/** The page changes first here too. */
 async function applyPermissionMode(sessionId: string, permissionMode: PermissionMode | undefined): Promise<void> {
   if (permissionMode === undefined || permissionMode === settingsOf(sessionId).permissionMode) return;
   useSessionConfigStore.getState().setSessionPermissionMode(sessionId, permissionMode);
@@ -87,7 +86,7 @@ export function restoreOwnSettings(sessionId: string): void {
   const { modelId, permissionMode } = ownSettings(sessionId);
   borrowedInMemory.delete(sessionId);
   keepStored(STORAGE_PREFIX + sessionId, undefined);
-  // Neither waits for the other. Otherwise, the old mode could replace one that the user chooses in the meantime.
+  // The mode doesn't wait for the model. Otherwise, it could replace one that the user chooses in the meantime.
   applyModel(sessionId, modelId).catch(showError);
   applyPermissionMode(sessionId, permissionMode).catch(showError);
 }
