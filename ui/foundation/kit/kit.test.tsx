@@ -348,9 +348,9 @@ it('shrinks both panes if there is not enough room for their minimum widths', ()
 });
 
 it('ignores clicks on buttons that have just appeared, however long the browser takes to draw them', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'requestAnimationFrame'] });
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const frames = vi.spyOn(globalThis, 'requestAnimationFrame').mockReturnValue(0);
   try {
-    const frames = vi.spyOn(globalThis, 'requestAnimationFrame').mockReturnValue(0);
     const drawFrame = () => frames.mock.lastCall![0](0);
     render(<SettlingButtons role="group" />);
     await Promise.resolve();
@@ -365,6 +365,7 @@ it('ignores clicks on buttons that have just appeared, however long the browser 
     vi.advanceTimersByTime(1);
     expect(isPaused()).toBe(false);
   } finally {
+    frames.mockRestore();
     vi.useRealTimers();
   }
 });
