@@ -85,11 +85,14 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     super('remoteAcpProvider', callbacks);
     // An agent that is already working may ask for permission as soon as it is connected.
     this.deps.whenAttached = new Promise((resolve) => (this.markAttached = resolve));
-    // The agent repeats its open requests over a new connection, even if the user has stopped their turn meanwhile.
-    this.deps.isStopped = () => this.stop?.isRepeated === true && !this.prompt;
   }
 
   // ---- The connection
+
+  /** The agent repeats its open requests over a new connection, even if the user has stopped their turn meanwhile. */
+  protected override isStopped(sessionId: string): boolean {
+    return super.isStopped(sessionId) || (this.stop?.isRepeated === true && !this.prompt);
+  }
 
   /** Sets the connection when it is ready, or null when it was lost. */
   setConnection(connection: AcpConnection | null, agentCapabilities: AgentCapabilities | null = null): void {
