@@ -211,6 +211,35 @@ describe('an attempt that fails', () => {
   });
 });
 
+describe('a status request that is interrupted because the agent stops', () => {
+  it.each<[string, string, (gate: string) => Script]>([
+    ['while it starts', '', (startGate) => ({ startGate })],
+    ['before it answers', EXT_AUTH_STATUS_METHOD, (gate) => ({ methods: { [EXT_AUTH_STATUS_METHOD]: { gate } } })],
+  ])('%s is sent to the next agent, unless the application exits', async (_when, reached, script) => {
+    const main = await start();
+    async function beginToRead() {
+      await main.root.acpHandler.restartGate.restart({ force: true });
+      const before = received(reached).length;
+      setScript(script(gateIn(dir()).file));
+      const status = main.ask('getAuthStatus');
+      await expect.poll(() => received(reached).length).toBe(before + 1);
+      return { status };
+    }
+
+    const { status } = await beginToRead();
+    setScript({});
+    await main.root.acpHandler.restartGate.restart({ force: true });
+    expect(await status).toMatchObject({ status: 'authenticated' });
+
+    const last = await beginToRead();
+    const agents = received('').length;
+    await main.stop();
+    expect(await last.status).toMatchObject({ status: 'unknown' });
+    expect(await last.status).not.toHaveProperty('harnessStartupError');
+    expect(received('')).toHaveLength(agents);
+  });
+});
+
 describe('an unfinished single sign-on', () => {
   const stages = { begun: async (main: Main) => (await main.ask('ssoBegin')).requestId, parked: park };
   const endings = {

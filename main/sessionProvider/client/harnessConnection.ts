@@ -128,8 +128,8 @@ export class HarnessConnection {
       signal.throwIfAborted();
     } catch (cause) {
       const reason = await describeFailedStart(peer?.process);
-      this.harnessStartupError = reason;
       const isAbandoned = signal.reason instanceof StartAbandonedError;
+      if (!isAbandoned) this.harnessStartupError = reason;
       log[isAbandoned ? 'info' : 'error'](`initialize failed — ${reason}`, new Error(INITIALIZATION_FAILED, { cause }));
       // If the agent hangs, what it has started may hang too, and would outlive the application.
       void this.dispose().then(() => peer && signalProcessGroup(peer.process, 'SIGKILL'));

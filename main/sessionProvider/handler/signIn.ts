@@ -2,6 +2,7 @@
 // started with, so a change of identity needs a restart. Restarts are delayed while a sign-in is in progress.
 import { InvalidResultError, SsoError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { isAppQuitting } from '@/main/core/quitting';
 import { withDeadline } from '@/main/core/withDeadline';
 import type {
   AuthStatusInfo,
@@ -66,9 +67,18 @@ export class SignIn {
   /** Resolves to "unknown" if the agent doesn't answer. */
   async getAuthStatus(): Promise<AuthStatusInfo> {
     const attempt = ++this.statusReadAttempt;
-    const info = await this.deps.onProvider((provider) => provider.getAuthStatus());
+    const info = await this.readAuthStatus();
     if (attempt === this.statusReadAttempt && info.status !== 'unknown') this.onAuthStatusObserved(info.status);
     return info;
+  }
+
+  private readAuthStatus(): Promise<AuthStatusInfo> {
+    return this.deps.onProvider(async (provider) => {
+      const info = await provider.getAuthStatus();
+      // If a restart has interrupted the request, the next agent can answer it. On exit, there is no next agent.
+      const wasStopped = this.deps.getProvider() !== provider;
+      return info.status === 'unknown' && wasStopped && !isAppQuitting() ? this.readAuthStatus() : info;
+    });
   }
 
   authenticate(methodId?: string): Promise<void> {
