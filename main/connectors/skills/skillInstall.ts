@@ -1,5 +1,6 @@
 // Copies the files and folders that the user selected into the skills folder: skill folders, folders that contain
 // skills, and single Markdown files.
+import { existsSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
@@ -58,20 +59,28 @@ export class SkillInstall {
   private async addFile(file: string): Promise<void> {
     if (!isMarkdown(file)) throw new Error('Not a markdown file');
     const text = await readValidSkillFile(file);
-    await this.place(this.folderOf(file, text), text, async (target) => {
+    await this.place(this.folderFor(file, text), text, async (target) => {
       await fs.mkdir(target);
       await fs.copyFile(file, path.join(target, SKILL_FILENAME));
     });
   }
 
-  /** The file of every skill is called SKILL.md, so another skill's file with this name gets a folder of its own. */
-  private folderOf(file: string, text: string): string {
+  /**
+   * Returns the file's name without its ending. But the file of every skill is called SKILL.md, so such a file replaces
+   * only a skill that came from one and has the same name.
+   */
+  private folderFor(file: string, text: string): string {
     const own = path.basename(file).slice(0, -'.md'.length);
-    if (path.basename(file) !== SKILL_FILENAME) return own;
-    const { name } = parseFrontmatterFields(text);
-    for (let folder = own, count = 2; ; folder = `${own}-${count++}`) {
-      if ([name, undefined].includes(this.namesByDir.get(folder))) return folder;
-    }
+    if (!/^skill$/i.test(own)) return own;
+    const holder = this.folderWith(parseFrontmatterFields(text).name);
+    if (holder !== undefined && /^skill(-\d+)?$/i.test(holder)) return holder;
+    let free = own;
+    for (let number = 2; existsSync(path.join(this.skillsDir, free)); number++) free = `${own}-${number}`;
+    return free;
+  }
+
+  private folderWith(name: string | undefined): string | undefined {
+    return [...this.namesByDir].findLast(([, taken]) => taken === name)?.[0];
   }
 
   private async addFolderOfSkills(parent: string): Promise<void> {
@@ -101,7 +110,7 @@ export class SkillInstall {
     const { name = '' } = parseFrontmatterFields(text);
     // Hidden skills are never listed, and the application's own skills must not be replaced.
     if (dirName.startsWith('.') || isHiddenSkillName(dirName) || isHiddenSkillName(name)) throw unsafeSkillDir(dirName);
-    const holder = [...this.namesByDir].findLast(([, taken]) => taken === name)?.[0];
+    const holder = this.folderWith(name);
     if (holder !== undefined && holder !== dirName)
       throw new SkillValidationError(`a skill named "${name}" is already installed (in "${holder}")`);
     const target = path.join(this.skillsDir, dirName);

@@ -107,13 +107,17 @@ describe('an install', () => {
     expect(shared.map((file) => fs.statSync(file).mode & 0o777)).toEqual([0o777, 0o777, 0o777]);
   });
 
-  it('of two files that are both called SKILL.md keeps both skills', async () => {
-    writeSkill(inHome('one'));
-    writeSkill(inHome('two'));
-    await service.install([inHome('one/SKILL.md')]);
-    expect(await service.install([inHome('two/SKILL.md')])).toMatchObject({ errors: [] });
-    expect(await service.install([inHome('one/SKILL.md')])).toEqual({ added: ['SKILL'], errors: [] });
-    expect((await service.list()).map(({ name }) => name)).toEqual(['one', 'two']);
+  it('of a file called SKILL.md replaces the skill with the same name, and no other', async () => {
+    const [one, two] = ['one', 'two'].map((name) => writeSkill(inHome(name))) as [string, string];
+    expect(await service.install([one, two])).toEqual({ added: ['SKILL', 'SKILL-2'], errors: [] });
+    await service.delete('SKILL');
+    write(two, skill('two', 'Newer'));
+    expect(await service.install([two, one])).toEqual({ added: ['SKILL-2', 'SKILL'], errors: [] });
+    expect(await service.list()).toMatchObject([{ name: 'one' }, { name: 'two', description: 'Newer' }]);
+    write(path.join(path.dirname(writeSkill(inSkills('complete'))), 'script.sh'));
+    expect(await service.install([writeSkill(inHome('complete'))])).toMatchObject({
+      errors: [{ message: 'a skill named "complete" is already installed (in "complete")' }],
+    });
   });
 
   it('that was interrupted leaves one complete skill and nothing else', async () => {
