@@ -1,6 +1,6 @@
 // A server in the list: its description, whether the agent can reach it, and its actions.
 import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { useId, useState } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Badge } from '@/ui/foundation/kit/Badge';
@@ -17,7 +17,7 @@ import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { useMenuChoice } from '@/ui/foundation/kit/useMenuChoice';
-import { serverIn, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import { ServerStatusDot } from './probes/ServerStatusDot';
 import { failureReason, statusPresentation, toolCountLabel } from './probes/statusPresentation';
 import { type ServerStatusResult, useServerStatus } from './probes/useServerStatus';
@@ -39,28 +39,19 @@ interface SignInResult extends ServerStatusResult {
  * The browser takes a while to open. Until then, the card shows that something is happening, so that the user doesn't
  * sign in twice.
  */
-function useSignIn(serverId: string, result: ServerStatusResult): SignInResult {
-  const [awaited, setAwaited] = useState<object>();
-  const latest = useRef(result);
-  useEffect(() => void (latest.current = result));
+function useSignIn(serverId: string) {
+  /** The latest sign-in, until the server is probed after it. */
+  const [awaited, setAwaited] = useState<{ isOver: boolean }>();
 
   function signIn(): void {
-    const mine = {};
-    // Finish in the same way after a failure, because the probe shows the result of the sign-in.
-    function finish(): void {
-      setAwaited((now) => (now === mine ? undefined : now));
-      // The user may have edited or removed the server in the meantime.
-      const isThere = serverIn(useHarnessMcpStore.getState().view, serverId);
-      if (isThere) latest.current.trigger({ skipAuth: true });
-    }
+    const mine = { isOver: false };
+    const finish = () => setAwaited((now) => (now && now !== mine ? now : { isOver: true }));
     setAwaited(mine);
+    // Finish in the same way after a failure, because the probe shows the result of the sign-in.
     void useHarnessMcpStore.getState().runAction({ action: 'authenticate', serverId }).then(finish, finish);
   }
 
-  // A sign-in that was abandoned in the browser may never be answered. "Cancel" then brings the button back.
-  return awaited
-    ? { ...result, status: 'probing', cancel: () => setAwaited(undefined), signIn }
-    : { ...result, signIn };
+  return { awaited, signIn, forget: () => setAwaited(undefined) };
 }
 
 function statusAction(result: SignInResult): StatusAction {
@@ -144,13 +135,18 @@ export function ServerCard({ server, actions: { autoConnect, acknowledgeAutoConn
   const name = showInvisibleCharacters(server.id);
   const isStaged = useHarnessMcpStore((state) => state.pendingChanges.some(({ id }) => id === server.id));
   const target = autoConnect?.id === server.id ? autoConnect : undefined;
+  const { awaited, signIn, forget } = useSignIn(server.id);
   const known = useServerStatus(server, {
     autoProbe: server.kind !== 'unsupported' && !isStaged && target?.due !== false,
     autoProbeSkipAuth: !target,
-    outdated: target?.due,
-    onAutoProbeStarted: target && acknowledgeAutoConnect,
+    outdated: target?.due || awaited?.isOver,
+    onAutoProbeStarted() {
+      if (target) acknowledgeAutoConnect();
+      if (awaited?.isOver) forget();
+    },
   });
-  const result = useSignIn(server.id, known);
+  // A sign-in that was abandoned in the browser may never be answered. "Cancel" then brings the button back.
+  const result: SignInResult = { ...known, signIn, ...(awaited && { status: 'probing', cancel: forget }) };
   const [tools, kind, reason] = [toolCountLabel(result), kindBadge(server), failureReason(result)];
   const [description, lifecycle, directTools] = [
     showInvisibleCharacters(describeServer(server)),

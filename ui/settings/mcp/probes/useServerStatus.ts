@@ -84,8 +84,6 @@ export function useServerStatus(
   }
 
   async function probe({ skipAuth, background }: TriggerOptions): Promise<void> {
-    // This also cancels a probe for an older version of the entry. If that were sent later, it would send the current
-    // secrets to the old address.
     if (pending.getState()) cancel();
     if (!probeable) return useHarnessMcpStore.getState().loadConfig();
     const mine = { configKey, manual: !background };
@@ -112,6 +110,7 @@ export function useServerStatus(
     const running = pending.getState();
     if (running && running.configKey !== configKey) cancel();
   });
+  // A probe for an older version of the entry would send the current secrets to the old address.
   useEffect(() => cancelOutdated(), [configKey]);
 
   const lastAutoProbe = useRef<{ id: string; configKey: string }>(undefined);
