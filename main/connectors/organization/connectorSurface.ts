@@ -5,6 +5,8 @@ export interface OrgConnectorSurface {
   update(connectedIds: readonly string[]): boolean;
   /** Treats the next call as the first one. */
   invalidate(): void;
+  /** Call this if the agent could not load its new tools. The next `update` then returns true. */
+  reloadFailed(): void;
 }
 
 export function createOrgConnectorSurface(): OrgConnectorSurface {
@@ -17,6 +19,9 @@ export function createOrgConnectorSurface(): OrgConnectorSurface {
     },
     invalidate() {
       seen = undefined;
+    },
+    reloadFailed() {
+      seen = '';
     },
   };
 }

@@ -7,7 +7,7 @@ import type { Organization } from '@/shared/types/account';
 import type { OrgConnectorSurface } from './connectorSurface';
 import type { GatewayEntryManager } from './gatewayEntry';
 import { createOrgConnectorSignIn, type OrgConnectorSignInDeps } from './orgConnectorSignIn';
-import { connectedConnectorIds, isConnected, NO_ORGANIZATION } from './orgConnectorsService';
+import { isConnected, NO_ORGANIZATION } from './orgConnectorsService';
 import type { OrgGatewayClient } from './orgGatewayClient';
 
 type Failure = Extract<OrgConnectorActionResult, { status: 'error' }>;
@@ -54,14 +54,13 @@ export class OrgConnectorFlowService {
   /** Takes as long as the user needs in the browser. */
   connectOrgConnector(id: string): Promise<OrgConnectorActionResult> {
     const busy = 'a sign-in flow is already running for this connector';
-    return this.runExclusively(id, busy, async ({ organization, connectors, row }) => {
-      const connectedBefore = connectedConnectorIds(connectors).filter((other) => other !== id);
+    return this.runExclusively(id, busy, async ({ organization, row }) => {
       if (!isConnected(row)) {
         const outcome = await this.signIn.run(organization.id, row);
         if (outcome.status === 'error') return outcome;
       }
       const entry = await this.deps.gatewayEntry.ensure();
-      return entry.status === 'error' ? entry : this.reloadHarness(connectedBefore);
+      return entry.status === 'error' ? entry : this.reloadHarness();
     });
   }
 
@@ -72,7 +71,7 @@ export class OrgConnectorFlowService {
       await this.deps.client.disconnectOAuthApp(organization.id, row.oauthAppId);
       const isLast = !connectors.some((other) => other.oauthAppId !== row.oauthAppId && isConnected(other));
       const entry = isLast ? await this.deps.gatewayEntry.remove() : undefined;
-      return entry?.status === 'error' ? entry : this.reloadHarness(connectedConnectorIds(connectors));
+      return entry?.status === 'error' ? entry : this.reloadHarness();
     });
   }
 
@@ -103,17 +102,13 @@ export class OrgConnectorFlowService {
       : failure('not-found', 'the connector no longer exists in the organization');
   }
 
-  /**
-   * If the reload fails, restores the previous set of connectors, so that the next list detects a change and reloads
-   * again.
-   */
-  private async reloadHarness(connectedBefore: readonly string[]): Promise<OrgConnectorActionResult> {
+  private async reloadHarness(): Promise<OrgConnectorActionResult> {
     const { connectorSurface, reloadGateway } = this.deps;
     connectorSurface.invalidate();
     try {
       await reloadGateway();
     } catch (error) {
-      connectorSurface.update(connectedBefore);
+      connectorSurface.reloadFailed();
       throw error;
     }
     return { status: 'ok' };

@@ -36,13 +36,8 @@ export interface OrgConnectorsDeps {
 export const isConnected = ({ callerState }: Pick<OrgConnectorSummary, 'callerState'>): boolean =>
   callerState === 'CONNECTION_STATE_CONNECTED';
 
-export const connectedConnectorIds = (connectors: readonly OrgConnectorSummary[]): string[] =>
-  connectors.filter(isConnected).map(({ id }) => id);
-
 export class OrgConnectorsService {
   private lastRead = 0;
-  /** The last reload failed, so the agent doesn't have the current tools yet. */
-  private isReloadOwed = false;
   private following: Promise<void> | undefined;
   private readonly retryDelays = backoffLadder(RETRY_BASE_MS, RETRY_MAX_MS);
   private retryTimer: NodeJS.Timeout | undefined;
@@ -79,7 +74,7 @@ export class OrgConnectorsService {
    */
   async reconcileGatewayEntry(connectors: readonly OrgConnectorSummary[]): Promise<OrgConnectorFailure | undefined> {
     const { gatewayEntry, connectorSurface, reloadGateway } = this.deps;
-    const connectedIds = connectedConnectorIds(connectors);
+    const connectedIds = connectors.filter(isConnected).map(({ id }) => id);
     try {
       const result = await gatewayEntry.reconcile(connectedIds.length > 0);
       if (result.status === 'error') {
@@ -88,12 +83,10 @@ export class OrgConnectorsService {
         return { kind, message };
       }
       const isNewSurface = connectorSurface.update(connectedIds);
-      if (!result.changed && !isNewSurface && !this.isReloadOwed) return undefined;
-      this.isReloadOwed = true;
-      await reloadGateway();
-      this.isReloadOwed = false;
+      if (result.changed || isNewSurface) await reloadGateway();
       return undefined;
     } catch (error) {
+      connectorSurface.reloadFailed();
       log.error('gateway entry reconcile failed', error);
       return { kind: 'unknown', message: errorMessage(error) };
     }
