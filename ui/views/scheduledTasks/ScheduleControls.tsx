@@ -59,12 +59,11 @@ function NumberField({ label, range, value, onChange }: NumberFieldProps) {
 
 interface ScheduleControlsProps {
   draft: TaskDraft;
-  onChange(draft: TaskDraft): void;
+  set(fields: Partial<TaskDraft>): void;
 }
 
-export function ScheduleControls({ draft, onChange }: ScheduleControlsProps) {
+export function ScheduleControls({ draft, set }: ScheduleControlsProps) {
   const { frequency, minute, time, weekdays, dayOfMonth } = draft;
-  const set = (fields: Partial<TaskDraft>) => onChange({ ...draft, ...fields });
   function toggleDay(day: number): void {
     if (!weekdays.includes(day)) set({ weekdays: [...weekdays, day] });
     else if (weekdays.length > 1) set({ weekdays: weekdays.filter((chosen) => chosen !== day) });

@@ -107,7 +107,7 @@ it('keeps the text until it is saved or cancelled, and saves it only once', asyn
   expect(field('Name').value).toBe('Briefing');
 });
 
-it('does not undo what a chat has changed in the task since the user began to edit it', async () => {
+it('does not undo what a chat has changed in the task meanwhile, and keeps all text if the chat deletes it', async () => {
   const daily = (time: string) => stored('briefing', { schedule: { frequency: 'daily', time } });
   tasks = [daily('09:00')];
   render(<ScheduledTasksEntry />);
@@ -117,9 +117,13 @@ it('does not undo what a chat has changed in the task since the user began to ed
   await closeByKey();
   act(() => change([daily('07:30')]));
   await open();
+  main.updateScheduledTask.mockRejectedValue(new Error('full disk'));
   await press('Save');
   const schedule = { frequency: 'daily', time: '07:30' };
   expect(main.updateScheduledTask.mock.lastCall).toMatchObject([{ name: 'Morning briefing', schedule }]);
+  type('Name', 'Briefing');
+  act(() => change([]));
+  expect([field('Name').value, field('Instructions').value]).toEqual(['Briefing', 'Go']);
 });
 
 it('accepts only numbers and days that are possible in a schedule', async () => {

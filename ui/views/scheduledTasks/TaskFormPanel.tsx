@@ -12,7 +12,7 @@ import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore
 import { SettingsField } from '@/ui/settings/layout';
 import { PanelBody, PanelFooter, PanelHeader } from './panelLayout';
 import { ScheduleControls } from './ScheduleControls';
-import { draftToInput, EMPTY_DRAFT, rebaseDraft, type TaskDraft, taskToDraft } from './taskDraft';
+import { draftToInput, EMPTY_DRAFT, type TaskDraft, taskToDraft } from './taskDraft';
 import { defaultModelLabel } from './taskLabels';
 import { dropDraft, keepDraft, showProblem, useTasksDialogStore } from './tasksDialogStore';
 
@@ -70,9 +70,11 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
   const kept = useTasksDialogStore((state) => state.drafts[draftId ?? '']);
   const problem = useTasksDialogStore((state) => state.problem);
   const saving = useTasksDialogStore((state) => state.saving);
-  const stored = task && taskToDraft(task);
-  const draft = kept ? rebaseDraft(kept, stored) : (stored ?? EMPTY_DRAFT);
-  const set = (fields: Partial<TaskDraft>) => keepDraft(draftId, { ...draft, ...fields, before: stored });
+  const edits = kept?.edits ?? kept;
+  // The agent of a chat may have changed the task since the user began to edit it. Saving must not undo that.
+  const draft: TaskDraft = { ...(task ? taskToDraft(task) : (kept ?? EMPTY_DRAFT)), ...edits };
+  const set = (fields: Partial<TaskDraft>) =>
+    keepDraft(draftId, { ...draft, ...fields, edits: { ...edits, ...fields } });
   const isComplete = draft.name.trim() !== '' && draft.instructions.trim() !== '';
 
   async function save(event: FormEvent) {
@@ -126,7 +128,7 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
           />
         </SettingsField>
         <SettingsField label="Schedule">
-          <ScheduleControls draft={draft} onChange={set} />
+          <ScheduleControls draft={draft} set={set} />
         </SettingsField>
         <AgentSelects draft={draft} defaultModelId={defaultModelId} set={set} />
       </PanelBody>

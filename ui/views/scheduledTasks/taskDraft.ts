@@ -10,7 +10,7 @@ import {
 } from '@/shared/types/scheduledTask';
 import { permissionModeSchema } from '@/shared/types/session';
 
-export const taskDraftSchema = z.object({
+const taskDraftSchema = z.object({
   name: z.string(),
   instructions: z.string(),
   frequency: z.enum(['manual', 'hourly', 'daily', 'weekdays', 'weekly', 'monthly']),
@@ -24,8 +24,11 @@ export const taskDraftSchema = z.object({
 });
 export type TaskDraft = z.infer<typeof taskDraftSchema>;
 
-/** A draft that the user has edited. If it is for an existing task, `before` is that task as the form showed it. */
-export const keptDraftSchema = taskDraftSchema.extend({ before: taskDraftSchema.optional() });
+/** A draft that the user has begun to edit. */
+export const keptDraftSchema = taskDraftSchema.extend({
+  /** The fields that the user has edited. Earlier versions didn't store them. */
+  edits: taskDraftSchema.partial().optional(),
+});
 export type KeptDraft = z.infer<typeof keptDraftSchema>;
 
 export const EMPTY_DRAFT: TaskDraft = {
@@ -92,14 +95,3 @@ export const taskToDraft = ({ name, instructions, model, permissionMode, schedul
   permissionMode,
   ...schedule,
 });
-
-/**
- * Adapts a draft to the task as it is `now`. The agent of a chat may have changed the task since, and saving the form
- * must not undo that, so only the fields that the user has edited are kept.
- */
-export function rebaseDraft({ before, ...mine }: KeptDraft, now: TaskDraft | undefined): TaskDraft {
-  if (!before || !now) return mine;
-  const isEdited = (key: keyof TaskDraft) => JSON.stringify(mine[key]) !== JSON.stringify(before[key]);
-  const edited = Object.entries(mine).filter(([key]) => isEdited(key as keyof TaskDraft));
-  return { ...now, ...Object.fromEntries(edited) };
-}
