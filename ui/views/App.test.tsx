@@ -98,21 +98,20 @@ it('follows the system’s appearance, and prefers a pushed change to the older 
   expect(useUiStore.getState().resolvedTheme).toBe('dark');
 });
 
-it('shows the sign-in after a refused prompt only once the agent says that nobody is signed in', async () => {
-  const signIn = () => screen.queryByRole('heading', { name: /^Sign in/ });
-  async function refusePrompt(status: 'authenticated' | 'unauthenticated') {
-    let answer = (_reply: object) => {};
-    replies.getAuthStatus = () => new Promise((resolve) => (answer = resolve));
-    emit({ type: 'authRequired', sessionId: 'other' });
-    await act(async () => {});
-    expect(signIn()).toBeNull();
-    await act(async () => answer({ status, authMethods: [] }));
-  }
+it('shows the sign-in after a refused prompt only if the agent confirms that nobody is signed in', async () => {
+  const isShown = () => screen.queryByRole('heading', { name: /^Sign in/ }) !== null;
   replies.getOnboardingFlag = { seenAt: '2026-01-01' };
   render(<App />);
-  await refusePrompt('unauthenticated');
-  await expect.poll(signIn).not.toBeNull();
+  emit({ type: 'authStatusChanged', status: 'unauthenticated' });
+  await expect.poll(isShown).toBe(true);
   emit({ type: 'authStatusChanged', status: 'authenticated' });
-  await refusePrompt('authenticated');
-  expect(signIn()).toBeNull();
+  for (const status of ['authenticated', 'unauthenticated']) {
+    let reply = (_status: object) => {};
+    replies.getAuthStatus = () => new Promise((resolve) => (reply = resolve));
+    emit({ type: 'authRequired', sessionId: 'other' });
+    await act(async () => {});
+    expect(isShown()).toBe(false);
+    await act(async () => reply({ status, authMethods: [] }));
+    expect(isShown()).toBe(status === 'unauthenticated');
+  }
 });

@@ -23,11 +23,6 @@ interface AuthData {
   statusReadInFlight: boolean;
   /** Open while something needs the user to sign in. */
   authRequiredGate: boolean;
-  /**
-   * True until the status has been read for a gate that has just opened. The agent may still be signed in and have
-   * refused only one prompt, which must not interrupt what the user does elsewhere.
-   */
-  gateUnconfirmed: boolean;
   ssoRequest?: { requestId: string };
   ssoOrgSelection?: { requestId: string; organizations: readonly Organization[] };
   ssoPickInFlight: boolean;
@@ -54,7 +49,6 @@ const SILENT_CODES: readonly string[] = ['AUTH_IN_PROGRESS', 'SSO_IN_PROGRESS', 
 
 const NO_SSO = { ssoRequest: undefined, ssoOrgSelection: undefined, ssoPickInFlight: false } as const;
 const IDLE = { loginPhase: 'idle', loginError: undefined } as const;
-const READ_ENDED = { statusReadInFlight: false, gateUnconfirmed: false } as const;
 
 /** What the status "authenticated" changes. Only a new sign-in resumes queued prompts; a status read never does. */
 function settleAuthenticatedGate(previous: AuthStatus, gateOpen: boolean, isReRead: boolean) {
@@ -97,7 +91,7 @@ function explainRefusals(): void {
 const resumeSessions = () => forEachSessionStreamStore((store) => store.getState().authLoginSucceeded());
 
 export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
-  const voidReads = () => ({ statusReadAttempt: get().statusReadAttempt + 1, ...READ_ENDED });
+  const voidReads = () => ({ statusReadAttempt: get().statusReadAttempt + 1, statusReadInFlight: false });
   const voidLogin = () => ({ loginAttempt: get().loginAttempt + 1 });
 
   /** Returns a function that tells whether the current attempt is still the latest. */
@@ -146,7 +140,6 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
     statusReadAttempt: 0,
     statusReadInFlight: false,
     authRequiredGate: false,
-    gateUnconfirmed: false,
     ssoPickInFlight: false,
 
     async refreshStatus() {
@@ -155,7 +148,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
       // If the read fails, the known status stays.
       const reply = await ipc.getAuthStatus().catch(() => undefined);
       if (get().statusReadAttempt !== attempt) return;
-      if (!reply) return set(READ_ENDED);
+      if (!reply) return set({ statusReadInFlight: false });
 
       const { status, authMethods, ssoSupported, harnessStartupError } = reply;
       const gateOpen = get().authRequiredGate;
@@ -167,7 +160,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
         ssoSupported,
         harnessStartupError,
         authRequiredGate: harnessStartupError !== undefined || (gateOpen && !closeGate),
-        ...READ_ENDED,
+        statusReadInFlight: false,
       });
       if (status !== 'authenticated') return;
       if (gateOpen && isUnchanged) explainRefusals();
@@ -257,10 +250,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
     },
 
     requestSignIn() {
-      set(({ authRequiredGate, gateUnconfirmed }) => ({
-        authRequiredGate: true,
-        gateUnconfirmed: gateUnconfirmed || !authRequiredGate,
-      }));
+      set({ authRequiredGate: true });
       if (!get().statusReadInFlight) void get().refreshStatus();
     },
 

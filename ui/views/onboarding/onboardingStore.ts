@@ -42,8 +42,14 @@ export const useOnboardingStore = create<OnboardingState>()((set, get) => ({
 
 type AuthState = ReturnType<typeof useAuthStore.getState>;
 
-const requiresSignIn = ({ status, authRequiredGate, gateUnconfirmed, harnessStartupError }: AuthState): boolean =>
-  status === 'unauthenticated' || (authRequiredGate && !gateUnconfirmed) || harnessStartupError !== undefined;
+/**
+ * The agent may have refused only one prompt, which must not interrupt what the user is doing elsewhere. So if the user
+ * counts as signed in, the gate has no effect until the status has been read again.
+ */
+function requiresSignIn({ status, authRequiredGate, statusReadInFlight, harnessStartupError }: AuthState): boolean {
+  const isBeingChecked = status === 'authenticated' && statusReadInFlight;
+  return status === 'unauthenticated' || (authRequiredGate && !isBeingChecked) || harnessStartupError !== undefined;
+}
 
 /** If the user signs in elsewhere while a sign-in is running here, only this step can cancel the running one. */
 const isSigningIn = ({ loginPhase, ssoRequest }: AuthState): boolean => loginPhase === 'pending' || !!ssoRequest;
