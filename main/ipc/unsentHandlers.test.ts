@@ -63,12 +63,15 @@ it('returns typed text with its attachments and choices, until it is deleted', a
   expect(await main.ask('readUnsent')).toEqual([]);
 });
 
-it('keeps no text of a deleted session, even if the page returns a prompt to it later', async () => {
+it('keeps no text of a deleted session, even if a prompt that was on its way returns to it', async () => {
   const main = await start();
   const id = await newChat(main);
-  await main.ask('deleteSessionTab', id);
   main.tell('keepUnsent', prompt(id));
-  expect(await main.ask('readUnsent')).toEqual([]);
+  await main.ask('deleteSessionTab', id);
+  expect(main.root.unsentPrompts.list()).toEqual([]);
+  main.tell('keepUnsent', prompt(id));
+  main.root.sessionSwitch.returnPrompt(prompt(id, { id: 'steer' }));
+  expect(main.root.unsentPrompts.list()).toEqual([]);
 });
 
 it('keeps old attachments that only the draft of an earlier version contains', async () => {

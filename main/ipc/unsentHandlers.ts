@@ -19,7 +19,7 @@ const NOT_STARTED = 'The session could not be started. Your prompt is back in th
 const WRITE_TIMEOUT_MS = 1000;
 
 export function unsentHandlers(services: IpcServices): Handlers {
-  const { sessionManager, unsentPrompts } = services;
+  const { unsentPrompts } = services;
   return {
     readUnsent: async () => {
       unsentPrompts.markRead();
@@ -28,7 +28,7 @@ export function unsentHandlers(services: IpcServices): Handlers {
       await returnSubmitted(services);
       return unsentPrompts.list().filter(({ isSubmitted }) => !isSubmitted);
     },
-    keepUnsent: on(unsentPromptSchema, (prompt) => sessionManager.keepUnsent(prompt)),
+    keepUnsent: on(unsentPromptSchema, (prompt) => unsentPrompts.keep(prompt)),
     addStoredDraft: on(unsentPromptSchema, (draft) => unsentPrompts.addStoredDraft(draft)),
   };
 }

@@ -16,7 +16,6 @@ import {
   type Session,
   type SessionScope,
 } from '@/shared/types/session';
-import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { isRecord } from '@/shared/utils/unknownValues';
 
@@ -84,12 +83,6 @@ export class SessionManager {
 
   getDraft(id: string): string | undefined {
     return this.unsentPrompts.find(id)?.text;
-  }
-
-  /** Stores what the page reports. A deleted session's prompt may still return to its composer, and is forgotten. */
-  keepUnsent(prompt: UnsentPrompt): void {
-    if (this.deleted.has(prompt.composer)) this.unsentPrompts.forget(prompt.id);
-    else this.unsentPrompts.keep(prompt);
   }
 
   /** For callers without a composer. The page reports its drafts itself. */
@@ -241,8 +234,7 @@ export class SessionManager {
     const tabBar = this.tabBarAround(fileId);
     await this.store.delete(fileId);
     this.deleted.add(fileId);
-    const own = this.unsentPrompts.list().filter(({ composer }) => composer === fileId);
-    this.unsentPrompts.forget(...own.map((prompt) => prompt.id));
+    this.unsentPrompts.removeComposer(fileId);
     return this.closeTabByFileId(fileId, tabBar);
   }
 

@@ -29,6 +29,8 @@ const isEmpty = ({ text, attachments, choices }: UnsentPrompt): boolean =>
 export class UnsentPrompts {
   /** In the order in which the user began them. */
   private readonly prompts: Map<string, UnsentPrompt>;
+  /** A prompt that was on its way may still return to one of these. */
+  private readonly removedComposers = new Set<string>();
   private readonly writes = new KeyedWriteQueue();
   private isWriteWaiting = false;
   /** Ends the delay of the write that is waiting. */
@@ -62,7 +64,7 @@ export class UnsentPrompts {
   keep(prompt: UnsentPrompt): void {
     const replaced = prompt.isSubmitted ? undefined : this.find(prompt.composer);
     if (replaced && replaced.id !== prompt.id) this.forget(replaced.id);
-    if (isEmpty(prompt)) return this.forget(prompt.id);
+    if (isEmpty(prompt) || this.removedComposers.has(prompt.composer)) return this.forget(prompt.id);
     this.prompts.set(prompt.id, prompt);
     this.save();
     // Only a keystroke waits for the next one. A paste, a picture or a submitted prompt is more than the last word.
@@ -100,6 +102,13 @@ export class UnsentPrompts {
     const typed = this.find(prompt.composer) ?? { text: '', attachments: [] };
     const { text, attachments } = restoreDraft(typed, prompt);
     this.keep({ ...prompt, ...typed, id: prompt.id, text, attachments: [...attachments] });
+  }
+
+  /** Call this when a session has been deleted. Forgets its prompts, now and if they return later. */
+  removeComposer(composer: string): void {
+    this.removedComposers.add(composer);
+    const own = this.list().filter((prompt) => prompt.composer === composer);
+    this.forget(...own.map(({ id }) => id));
   }
 
   forget(...ids: string[]): void {
