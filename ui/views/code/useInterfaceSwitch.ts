@@ -28,16 +28,14 @@ async function leaveChat(sessionId: string): Promise<void> {
       ...session,
       streamPhase: 'idle',
       awaitingResponse: false,
-      // Clear the error, otherwise it would appear below everything that is said in the terminal.
-      error: undefined,
     })),
   );
 }
 
 async function leaveTerminal(sessionId: string): Promise<void> {
-  await ipc.terminalClose(sessionId, cliPtyKey(sessionId)).catch(failWith('Failed to connect to chat.'));
-  // If a prompt was on its way when the terminal took over, its error asks the user to switch to the chat.
+  // Any error is older than what was said in the terminal. It may even ask the user to switch to the chat.
   codeStore().setState((state) => updateKnownSession(state, sessionId, (chat) => ({ ...chat, error: undefined })));
+  await ipc.terminalClose(sessionId, cliPtyKey(sessionId)).catch(failWith('Failed to connect to chat.'));
   // Load the conversation again, because the agent's log now contains what was said in the terminal.
   await ipc.requestTabState('code').catch(failWith('Failed to load chat messages.'));
 }
