@@ -24,27 +24,30 @@ export async function removeWorktree({ repoPath, worktreePath, worktreesRoot }: 
     // With `--force` twice, git also removes a locked worktree. Git locks a new one until it is complete.
     runGit(repoPath, ['worktree', 'remove', '--force', '--force', worktreePath]).catch(() => {});
 
-  const isLinked = await isLink(worktreePath);
-  const remove = () => fsp.rm(worktreePath, { recursive: true, force: true, maxRetries: 3 });
   // Git would follow a link and remove the worktree that it leads to.
+  const isLinked = await isLink(worktreePath);
   if (!isLinked) await unregister();
   if (await exists(worktreePath)) {
-    await remove()
-      .catch(async (error) => {
-        if (isLinked) throw error;
-        await makeWritable(worktreePath);
-        await remove();
-      })
+    if (!isLinked) await makeWritable(worktreePath);
+    await fsp
+      .rm(worktreePath, { recursive: true, force: true, maxRetries: 3 })
       .then(unregister, (error) => log.warn('worktree not removed', error));
   }
   await pruneEmptyParents(worktreePath, worktreesRoot);
 }
 
-/** Some tools make the folders of their caches read-only, and nothing can be deleted from such a folder. */
+/**
+ * Some tools make their cache folders read-only, and nothing can be deleted from such a folder. Files don't matter, and
+ * must keep their permissions, because a file may have other names outside the worktree (hard links).
+ */
 async function makeWritable(folder: string): Promise<void> {
-  await fsp.chmod(folder, 0o700);
-  for (const entry of await fsp.readdir(folder, { withFileTypes: true })) {
-    if (entry.isDirectory()) await makeWritable(path.join(folder, entry.name));
+  try {
+    await fsp.chmod(folder, 0o700);
+    for (const entry of await fsp.readdir(folder, { withFileTypes: true })) {
+      if (entry.isDirectory()) await makeWritable(path.join(folder, entry.name));
+    }
+  } catch {
+    // The folder belongs to another user or no longer exists.
   }
 }
 

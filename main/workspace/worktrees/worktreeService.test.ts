@@ -244,13 +244,22 @@ it('separates the worktrees of repositories whose folders have the same name, be
   expect(service.worktreeAnchorFor('/work/app')).not.toBe(service.worktreeAnchorFor('/downloads/app'));
 });
 
-it('deletes read-only folders too', async () => {
-  const folder = path.join(await start('s1'), 'node_modules/cache');
-  fs.mkdirSync(folder, { recursive: true });
-  fs.writeFileSync(path.join(folder, 'a.txt'), '');
-  fs.chmodSync(folder, 0o500);
+it('deletes read-only folders, but changes no permissions outside the worktree', async () => {
+  const [kept, worktree] = [path.join(dir(), 'kept'), await start('s1')];
+  fs.mkdirSync(kept);
+  fs.writeFileSync(path.join(kept, 'file'), '', { mode: 0o400 });
+  fs.symlinkSync(kept, path.join(worktree, 'link'));
+  const cache = path.join(worktree, 'cache/module');
+  fs.mkdirSync(cache, { recursive: true });
+  fs.linkSync(path.join(kept, 'file'), path.join(cache, 'file'));
+  const readOnly = [kept, cache, path.dirname(cache)];
+  for (const folder of readOnly) fs.chmodSync(folder, 0o500);
+  // Git doesn't delete a worktree without this file.
+  fs.rmSync(path.join(worktree, '.git'));
   await remove('s1');
   expect(fs.existsSync(anchor())).toBe(false);
+  expect([kept, path.join(kept, 'file')].map((file) => fs.statSync(file).mode & 0o777)).toEqual([0o500, 0o400]);
+  fs.chmodSync(kept, 0o700);
 });
 
 it('deletes nothing except worktrees, and follows no links', async () => {
