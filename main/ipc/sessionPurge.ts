@@ -149,11 +149,10 @@ async function deleteSessionWorktree(
   // to delete, because the user's prompt returns only afterwards.
   if (!cwd && !(await folderExists(worktreePath))) return;
   await worktreeService.deleteWorktree({ sessionId: id, repoPath });
-  // For example, a container may have created files that belong to the administrator.
-  if (await folderExists(worktreePath)) {
-    const message = `Some files of a deleted session's worktree could not be deleted: ${worktreePath}`;
-    emit({ type: 'notify', level: 'warn', message });
-  }
+  if (!(await folderExists(worktreePath))) return;
+  // For example, a container has created files that belong to another user. Nothing else shows this folder any more.
+  const message = `Some files of a deleted session could not be deleted. They are still in this folder: ${worktreePath}`;
+  emit({ type: 'notify', level: 'warn', message });
 }
 
 function closeBrowserViews({ browserViewManager }: IpcServices, { id, acpSessionId }: PurgedSession): void {
