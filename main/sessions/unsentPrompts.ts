@@ -29,7 +29,7 @@ const isEmpty = ({ text, attachments, choices }: UnsentPrompt): boolean =>
 export class UnsentPrompts {
   /** In the order in which the user began them. */
   private readonly prompts: Map<string, UnsentPrompt>;
-  /** A prompt that was on its way may still return to one of these. */
+  /** The composers of deleted sessions. A prompt that was on its way may still return to one of them. */
   private readonly removedComposers = new Set<string>();
   private readonly writes = new KeyedWriteQueue();
   private isWriteWaiting = false;
@@ -104,7 +104,7 @@ export class UnsentPrompts {
     this.keep({ ...prompt, ...typed, id: prompt.id, text, attachments: [...attachments] });
   }
 
-  /** Call this when a session has been deleted. Forgets its prompts, now and if they return later. */
+  /** Call this when a session has been deleted. Its prompts are forgotten, even if they return later. */
   removeComposer(composer: string): void {
     this.removedComposers.add(composer);
     const own = this.list().filter((prompt) => prompt.composer === composer);

@@ -66,8 +66,8 @@ export class SkillInstall {
   }
 
   /**
-   * Returns the file's name without its ending. But the file of every skill is called SKILL.md, so such a file replaces
-   * only a skill that came from one and has the same name.
+   * The folder is named after the file. But every skill's file is called SKILL.md, so such a file gets a folder of its
+   * own, unless it is another version of an installed skill.
    */
   private folderFor(file: string, text: string): string {
     const own = path.basename(file).slice(0, -'.md'.length);
