@@ -1,7 +1,7 @@
 // Deletes a session together with everything that belongs to it. A service that stores something for a session needs a
 // step here.
-import fs from 'node:fs/promises';
 import { createLogger } from '@/main/core/logging';
+import { removeFolder } from '@/main/core/removeFolder';
 import { folderExists } from '@/main/core/responsiveFolder';
 import { sessionArtifactDir } from '@/shared/constants/paths';
 import type { SessionMeta } from '@/shared/types/session';
@@ -120,7 +120,7 @@ async function deleteSessionArtifacts(
   const root = host.paths.artifactsDir();
   // Older versions didn't use a subfolder for each project.
   for (const dir of [sessionArtifactDir(root, projectId, id), sessionArtifactDir(root, '', id)]) {
-    if (dir !== root) await fs.rm(dir, { recursive: true, force: true });
+    if (dir !== root) await removeFolder(dir);
   }
 }
 

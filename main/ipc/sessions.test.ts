@@ -55,7 +55,9 @@ describe('deleting', () => {
     expect((await main.ask('getUiState')).codeWorkPanelTabs).toEqual({ [first]: panels });
 
     const artifacts = path.join(dir(), 'data', 'artifacts', 'parser', first);
-    await fs.mkdir(artifacts, { recursive: true });
+    await fs.mkdir(path.join(artifacts, 'cache/module'), { recursive: true });
+    // Some tools do this to their caches.
+    await fs.chmod(path.join(artifacts, 'cache'), 0o500);
     await main.ask('deleteSession', '', first);
     expect(await main.ask('listSessions', 'parser')).toHaveLength(1);
     await main.ask('deleteSession', 'parser', first);

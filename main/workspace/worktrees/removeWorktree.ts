@@ -3,6 +3,7 @@
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { createLogger } from '@/main/core/logging';
+import { removeFolder } from '@/main/core/removeFolder';
 import { runGit } from '../git/runGit';
 
 const log = createLogger('worktrees');
@@ -25,30 +26,11 @@ export async function removeWorktree({ repoPath, worktreePath, worktreesRoot }: 
     runGit(repoPath, ['worktree', 'remove', '--force', '--force', worktreePath]).catch(() => {});
 
   // Git would follow a link and remove the worktree that it leads to.
-  const isLinked = await isLink(worktreePath);
-  if (!isLinked) await unregister();
+  if (!(await isLink(worktreePath))) await unregister();
   if (await exists(worktreePath)) {
-    if (!isLinked) await makeWritable(worktreePath);
-    await fsp
-      .rm(worktreePath, { recursive: true, force: true, maxRetries: 3 })
-      .then(unregister, (error) => log.warn('worktree not removed', error));
+    await removeFolder(worktreePath).then(unregister, (error) => log.warn('worktree not removed', error));
   }
   await pruneEmptyParents(worktreePath, worktreesRoot);
-}
-
-/**
- * Some tools make their cache folders read-only, and nothing can be deleted from such a folder. Files don't matter, and
- * must keep their permissions, because a file may have other names outside the worktree (hard links).
- */
-async function makeWritable(folder: string): Promise<void> {
-  try {
-    await fsp.chmod(folder, 0o700);
-    for (const entry of await fsp.readdir(folder, { withFileTypes: true })) {
-      if (entry.isDirectory()) await makeWritable(path.join(folder, entry.name));
-    }
-  } catch {
-    // The folder belongs to another user or no longer exists.
-  }
 }
 
 /** Removes the empty folders between the path and the root, which stays. */
