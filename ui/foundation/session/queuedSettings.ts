@@ -49,14 +49,15 @@ function ownSettings(sessionId: string): Settings {
   };
 }
 
-/** The page changes first, so that a prompt which the user sends before the agent has answered uses the new model. */
+// Both functions update the page first, so that a prompt that the user sends before the agent has answered uses the new
+// setting.
+
 async function applyModel(sessionId: string, modelId: string | undefined): Promise<void> {
   if (modelId === undefined || modelId === settingsOf(sessionId).modelId) return;
   useSessionConfigStore.getState().setSessionModel(sessionId, modelId);
   await ipc.setModel(modelId, sessionId);
 }
 
-/** The page changes first here too. */
 async function applyPermissionMode(sessionId: string, permissionMode: PermissionMode | undefined): Promise<void> {
   if (permissionMode === undefined || permissionMode === settingsOf(sessionId).permissionMode) return;
   useSessionConfigStore.getState().setSessionPermissionMode(sessionId, permissionMode);
