@@ -364,6 +364,13 @@ it('reports a steer that the agent has picked up without a connection, even if i
   expect(turn.steers).toEqual([text]);
 });
 
+it('knows what has followed a prompt, unless the agent has replaced its text', async () => {
+  const { provider, acpSessionId } = await connect();
+  for (const text of ['Go on', 'And now?']) await prompt(provider, acpSessionId, text).ended;
+  expect(provider.promptsAfter('Go on')).toEqual(['And now?']);
+  expect(provider.promptsAfter('/replaced')).toEqual([]);
+});
+
 it('does not repeat a stop if the agent has received a later prompt', async () => {
   const { provider, acpSessionId } = await connect();
   const gate = gateIn(dir());

@@ -189,7 +189,9 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   }
 
   promptsAfter(text: string): string[] {
-    return this.prompts.slice(this.prompts.lastIndexOf(text) + 1);
+    const place = this.prompts.lastIndexOf(text);
+    // The agent may have replaced the text of a command.
+    return place < 0 ? [] : this.prompts.slice(place + 1);
   }
 
   /** Called when the agent has finished what it was doing when the connection was lost. */
