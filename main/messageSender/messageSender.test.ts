@@ -7,6 +7,9 @@ import {
   RemoteSessionError,
   RemoteSessionLostError,
   RemoteSessionPendingAttachError,
+  RemoteSessionTakenOverError,
+  RemoteSessionUnreachableError,
+  RemoteWorkspaceSuspendedError,
 } from '@/main/core/remoteSessionErrors';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import { OPTION_TIMEOUT_MS } from '@/main/sessionProvider/handler/sessionOptions';
@@ -499,6 +502,18 @@ describe('in a remote workspace', () => {
     await sender.abortSession(session.id);
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Before', 'After'] }]);
     expect([await waiting(), await prompts()]).toEqual([undefined, ['Taken']]);
+  });
+
+  it.each([
+    [new RemoteSessionLostError('It is gone.'), 'ended'],
+    [new RemoteSessionTakenOverError('Used elsewhere.'), 'refused'],
+    [new RemoteWorkspaceSuspendedError('It is suspended.'), 'refused'],
+    [new RemoteSessionUnreachableError('No answer.'), 'unreachable'],
+  ])('reports why it cannot be connected: %s', async (refusal, outcome) => {
+    const { sender, session, store } = fixture;
+    await store.update(session.id, { acpSessionId: 'acp-away', cwd: '/far' });
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'refused', refusal });
+    expect(await sender.connect((await store.get(session.id))!, false)).toBe(outcome);
   });
 
   it('keeps a permission mode that was chosen without a connection, and sets it over the next one', async () => {

@@ -6,6 +6,8 @@ import { createLogger } from '@/main/core/logging';
 import { isTerminalError, RemoteWorkspaceSuspendedError } from '@/main/core/remoteSessionErrors';
 import { settledWithin } from '@/main/core/withDeadline';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
+import type { ConnectOutcome } from '@/main/orchestration/incompleteConversations';
+import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
 import type { SessionStartResult, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/sessionProvider/types';
@@ -159,20 +161,23 @@ export class MessageSender {
   /**
    * Connects a remote session to its agent, which may still be working on a prompt from before the application's last
    * exit. Does nothing if the session is already connected, or has no conversation yet. A suspended workspace is only
-   * resumed if `isRequested` is true. Returns whether it failed for a reason that may disappear by itself.
+   * resumed if `isRequested` is true.
    */
-  async connect(session: Session, isRequested: boolean): Promise<boolean> {
+  async connect(session: Session, isRequested: boolean): Promise<ConnectOutcome> {
     const { acpHandler } = this.deps;
     // A prompt that is being sent already connects the session.
-    if (this.isBusy(session.id) && !this.isStreaming(session.id)) return false;
+    if (this.isBusy(session.id) && !this.isStreaming(session.id)) return 'refused';
     const { id: sessionId, acpSessionId } = session;
     const request = { cwd: '', sessionId, acpSessionId, applyMemoryDefault: false, isRequested };
-    if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return false;
+    const { kind } = await acpHandler.resolveSessionStartDecision(request);
+    if (kind !== 'parked') return kind === 'remote-live' ? 'connected' : 'refused';
     const result = await acpHandler.ensureSession(request);
     // The next prompt sets the model.
     await this.passOnChoice(session.id, 'permissionMode');
-    if (result.kind !== 'remote' || result.refusal instanceof RemoteWorkspaceSuspendedError) return false;
-    return !isTerminalError(result.refusal);
+    if (result.kind !== 'remote') return 'connected';
+    const { refusal } = result;
+    if (remoteErrorKind(refusal) === 'remote_dead') return 'ended';
+    return isTerminalError(refusal) || refusal instanceof RemoteWorkspaceSuspendedError ? 'refused' : 'unreachable';
   }
 
   /**
