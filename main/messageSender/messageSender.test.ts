@@ -504,6 +504,20 @@ describe('in a remote workspace', () => {
     expect([await waiting(), await prompts()]).toEqual([undefined, ['Taken']]);
   });
 
+  it('adds steers to the conversation whose turn has ended without a connection, before the next prompt', async () => {
+    const { session, store } = fixture;
+    const messages = [{ role: 'user' as const, content: 'Hello' }];
+    await store.update(session.id, { acpSessionId: 'acp-away', cwd: '/far', messages, waitingSteers: ['Go on'] });
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/far', session.id);
+    const provider = new RemoteAcpProvider(fixture.acpCallbacks);
+    provider.setConnection({ signal: new AbortController().signal } as AcpConnection);
+    vi.spyOn(provider, 'sendMessage').mockResolvedValue();
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+    expect(await send('And now?')).toBe('delivered');
+    expect(await prompts()).toEqual(['Hello', 'Go on', 'And now?']);
+    expect(await store.get(session.id)).not.toHaveProperty('waitingSteers', expect.anything());
+  });
+
   it.each([
     [new RemoteSessionLostError('It is gone.'), 'ended'],
     [new RemoteSessionTakenOverError('Used elsewhere.'), 'refused'],

@@ -167,7 +167,12 @@ async function beginTurn(
   // On exit the agent is being stopped, so it would no longer receive the prompt.
   const canBegin = () => !signal.aborted && !isWorking() && !isAppQuitting();
   const isStoredNow = canBegin() && !send.message.echoUserMessage;
-  if (isStoredNow) await storePrompt(sessionStore, prompt);
+  if (isStoredNow) {
+    // The turn for which these steers were meant has ended in the workspace without a connection.
+    const stored = record.waitingSteers && (await sessionStore.takeWaitingSteers(sessionId));
+    if (stored) prompt.baselineMessageCount = stored.messages.length;
+    await storePrompt(sessionStore, prompt);
+  }
   // There must be no `await` between this check and the start of the turn, so that a later stop finds the turn.
   if (canBegin()) return startTurn(host, pending, sendable, state, prompt);
   if (!signal.aborted && isWorking()) {
