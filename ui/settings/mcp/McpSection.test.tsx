@@ -43,6 +43,7 @@ let push: (event: MainEvent) => void;
 let sent: string[];
 let answerProbe: (result: ProbeMcpServerResult) => void;
 let answerReload: (result: unknown) => void;
+let endSignIn: (result: unknown) => void;
 
 beforeEach(() => {
   vi.resetAllMocks();
@@ -57,6 +58,7 @@ beforeEach(() => {
     return new Promise((resolve) => (answerProbe = resolve));
   });
   main.reloadHarnessForMcpChanges.mockImplementation(() => new Promise((resolve) => (answerReload = resolve)));
+  main.runHarnessMcpAction.mockImplementation(() => new Promise((resolve) => (endSignIn = resolve)));
 });
 afterEach(() => {
   cleanup();
@@ -216,14 +218,12 @@ describe('a probe', () => {
   it('shows a sign-in from the start, and an abandoned sign-in can be started again', async () => {
     await show({ a: REMOTE });
     await answer(NEEDS_AUTH);
-    let finish = (_answer: unknown) => {};
-    main.runHarnessMcpAction.mockImplementation(() => new Promise((resolve) => (finish = resolve)));
     await press('Sign in a');
     expect(statusOf('a')).toMatch(/^Connecting…/);
     await press('Cancel a');
     await press('Sign in a');
     expect(main.runHarnessMcpAction).toHaveBeenCalledTimes(2);
-    await step(() => finish({ status: 'dispatched' }));
+    await step(() => endSignIn({ status: 'dispatched' }));
     await answer(OK);
     expect(statusOf('a')).toMatch(/^Connected/);
   });
@@ -231,20 +231,50 @@ describe('a probe', () => {
   it('after a sign-in is for the current entry, which the user may have edited or removed meanwhile', async () => {
     await show({ a: REMOTE });
     await answer(NEEDS_AUTH);
-    let finish = (_answer: unknown) => {};
-    main.runHarnessMcpAction.mockImplementation(() => new Promise((resolve) => (finish = resolve)));
     await press('Sign in a');
     const moved = { url: 'https://moved.example' };
     await step(() => useHarnessMcpStore.getState().refreshConfigView(viewOf({ a: moved })));
     await answer(NEEDS_AUTH);
-    await step(() => finish({ status: 'dispatched' }));
+    await step(() => endSignIn({ status: 'dispatched' }));
     expect(main.probeMcpServer).toHaveBeenLastCalledWith({ server: moved, serverId: 'a', skipAuth: true });
     await answer(NEEDS_AUTH);
     await press('Sign in a');
     await step(() => useHarnessMcpStore.getState().refreshConfigView(viewOf({})));
     sent = [];
-    await step(() => finish({ status: 'no-session' }));
+    await step(() => endSignIn({ status: 'no-session' }));
     expect(sent).toEqual([]);
+  });
+
+  it('also follows a sign-in that ends after the settings were closed and opened again', async () => {
+    await show({ a: REMOTE });
+    await answer(NEEDS_AUTH);
+    await press('Sign in a');
+    cleanup();
+    await show({ a: REMOTE });
+    await answer(NEEDS_AUTH);
+    await step(() => endSignIn({ status: 'dispatched' }));
+    await answer(OK);
+    expect([sent, statusOf('a')]).toEqual([['a', 'a', 'a'], 'Connected. 2 tools available']);
+  });
+
+  it('after a sign-in is only sent once the entry is valid and no change to it is waiting to be saved', async () => {
+    await show({ a: REMOTE });
+    await answer(NEEDS_AUTH);
+    const { refreshConfigView, queueAndApply } = useHarnessMcpStore.getState();
+    await press('Sign in a');
+    await step(() => refreshConfigView(viewOf({ a: { ...REMOTE, command: 'run' } })));
+    await step(() => endSignIn({ status: 'dispatched' }));
+    expect(statusOf('a')).toMatch(/^Invalid entry/);
+    await step(() => refreshConfigView(viewOf({ a: REMOTE })));
+    await answer(NEEDS_AUTH);
+    await press('Sign in a');
+    main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: viewOf({ a: REMOTE }) });
+    await step(() => queueAndApply({ op: 'update', id: 'a', server: { url: 'https://mine.example' } }));
+    await step(() => endSignIn({ status: 'dispatched' }));
+    expect([sent, statusOf('a')]).toEqual([['a', 'a'], expect.stringMatching(/^Configured/)]);
+    await press('Discard change');
+    await answer(OK);
+    expect([sent, statusOf('a')]).toEqual([['a', 'a', 'a'], 'Connected. 2 tools available']);
   });
 
   it('follows every sign-in, even a failed one, and after its timeout the user can sign in again', async () => {

@@ -1,6 +1,7 @@
 // A server in the list: its description, whether the agent can reach it, and its actions.
 import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
+import { create } from 'zustand';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Badge } from '@/ui/foundation/kit/Badge';
@@ -36,22 +37,33 @@ interface SignInResult extends ServerStatusResult {
 }
 
 /**
- * The browser takes a while to open. Until then, the card shows that something is happening, so that the user doesn't
- * sign in twice.
+ * Which servers have to be probed because a sign-in has ended. A card can't remember this, because the settings may be
+ * closed and opened again during the sign-in.
+ */
+const useProbesAfterSignIn = create<{ due: ReadonlyMap<string, boolean> }>()(() => ({ due: new Map() }));
+
+const setProbeDue = (serverId: string, isDue: boolean) =>
+  useProbesAfterSignIn.setState(({ due }) => ({ due: new Map(due).set(serverId, isDue) }));
+
+/**
+ * The browser takes a while to open. Until the sign-in is over, the card shows that something is happening, so that the
+ * user doesn't sign in twice.
  */
 function useSignIn(serverId: string) {
-  /** The latest sign-in, until the server is probed after it. */
-  const [awaited, setAwaited] = useState<{ isOver: boolean }>();
+  const [awaited, setAwaited] = useState<object>();
 
   function signIn(): void {
-    const mine = { isOver: false };
-    const finish = () => setAwaited((now) => (now && now !== mine ? now : { isOver: true }));
+    const mine = {};
+    function finish(): void {
+      setAwaited((now) => (now === mine ? undefined : now));
+      setProbeDue(serverId, true);
+    }
     setAwaited(mine);
     // Finish in the same way after a failure, because the probe shows the result of the sign-in.
     void useHarnessMcpStore.getState().runAction({ action: 'authenticate', serverId }).then(finish, finish);
   }
 
-  return { awaited, signIn, forget: () => setAwaited(undefined) };
+  return { awaited, signIn, stopWaiting: () => setAwaited(undefined) };
 }
 
 function statusAction(result: SignInResult): StatusAction {
@@ -135,18 +147,19 @@ export function ServerCard({ server, actions: { autoConnect, acknowledgeAutoConn
   const name = showInvisibleCharacters(server.id);
   const isStaged = useHarnessMcpStore((state) => state.pendingChanges.some(({ id }) => id === server.id));
   const target = autoConnect?.id === server.id ? autoConnect : undefined;
-  const { awaited, signIn, forget } = useSignIn(server.id);
+  const { awaited, signIn, stopWaiting } = useSignIn(server.id);
+  const isProbeDue = useProbesAfterSignIn(({ due }) => due.get(server.id));
   const known = useServerStatus(server, {
     autoProbe: server.kind !== 'unsupported' && !isStaged && target?.due !== false,
     autoProbeSkipAuth: !target,
-    outdated: target?.due || awaited?.isOver,
+    outdated: target?.due || isProbeDue,
     onAutoProbeStarted() {
       if (target) acknowledgeAutoConnect();
-      if (awaited?.isOver) forget();
+      if (isProbeDue) setProbeDue(server.id, false);
     },
   });
   // A sign-in that was abandoned in the browser may never be answered. "Cancel" then brings the button back.
-  const result: SignInResult = { ...known, signIn, ...(awaited && { status: 'probing', cancel: forget }) };
+  const result: SignInResult = { ...known, signIn, ...(awaited && { status: 'probing', cancel: stopWaiting }) };
   const [tools, kind, reason] = [toolCountLabel(result), kindBadge(server), failureReason(result)];
   const [description, lifecycle, directTools] = [
     showInvisibleCharacters(describeServer(server)),
