@@ -13,6 +13,9 @@ import { assertNoSymlinks, assertSafeSkillName, unsafeSkillDir } from './skillGu
 
 const isMarkdown = (name: string): boolean => /\.md$/i.test(name);
 
+/** Every skill's file is called SKILL.md. If there already is a download of this name, browsers add a number to it. */
+const hasUsualName = (folder: string): boolean => /^skill[-\s\d()]*$/i.test(folder);
+
 /** Also true for a linked file. The installation then rejects it with a reason. */
 const containsSkillFile = (dir: string): Promise<boolean> =>
   fs.stat(path.join(dir, SKILL_FILENAME)).then(
@@ -66,14 +69,14 @@ export class SkillInstall {
   }
 
   /**
-   * The folder is named after the file. But every skill's file is called SKILL.md, so such a file gets a folder of its
-   * own, unless it is another version of an installed skill.
+   * The folder is named after the file. But a file with the usual name gets a folder of its own, unless it is another
+   * version of an installed skill.
    */
   private folderFor(file: string, text: string): string {
     const own = path.basename(file).slice(0, -'.md'.length);
-    if (!/^skill$/i.test(own)) return own;
+    if (!hasUsualName(own)) return own;
     const holder = this.folderWith(parseFrontmatterFields(text).name);
-    if (holder !== undefined && /^skill(-\d+)?$/i.test(holder)) return holder;
+    if (holder !== undefined && hasUsualName(holder)) return holder;
     let free = own;
     for (let number = 2; existsSync(path.join(this.skillsDir, free)); number++) free = `${own}-${number}`;
     return free;

@@ -114,6 +114,9 @@ describe('an install', () => {
     write(two, skill('two', 'Newer'));
     expect(await service.install([two, one])).toEqual({ added: ['SKILL-2', 'SKILL'], errors: [] });
     expect(await service.list()).toMatchObject([{ name: 'one' }, { name: 'two', description: 'Newer' }]);
+    const downloaded = (folder: string, name: string) => write(inHome(`${folder}/SKILL (1).md`), skill(name));
+    const downloads = [downloaded('x', 'three'), downloaded('y', 'four'), downloaded('z', 'one')];
+    expect((await service.install(downloads)).added).toEqual(['SKILL (1)', 'SKILL (1)-2', 'SKILL']);
     write(path.join(path.dirname(writeSkill(inSkills('complete'))), 'script.sh'));
     expect(await service.install([writeSkill(inHome('complete'))])).toMatchObject({
       errors: [{ message: 'a skill named "complete" is already installed (in "complete")' }],
