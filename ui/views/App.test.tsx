@@ -29,7 +29,10 @@ beforeEach(() => {
     }),
   );
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 const heading = () => screen.queryByRole('heading', { level: 1 })?.textContent;
 const MISSING = { type: 'cliStatus', state: 'failed', message: 'Failed to resolve Vexel binary' } as const;
@@ -98,7 +101,8 @@ it('follows the system’s appearance, and prefers a pushed change to the older 
   expect(useUiStore.getState().resolvedTheme).toBe('dark');
 });
 
-it('shows the sign-in after a refused prompt only if the agent confirms that nobody is signed in', async () => {
+it('shows the sign-in after a refused prompt only if the agent says that nobody is signed in, or nothing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const isShown = () => screen.queryByRole('heading', { name: /^Sign in/ }) !== null;
   replies.getOnboardingFlag = { seenAt: '2026-01-01' };
   render(<App />);
@@ -114,4 +118,14 @@ it('shows the sign-in after a refused prompt only if the agent confirms that nob
     await act(async () => reply({ status, authMethods: [] }));
     expect(isShown()).toBe(status === 'unauthenticated');
   }
+  emit({ type: 'authStatusChanged', status: 'authenticated' });
+  replies.getAuthStatus = () => new Promise(() => {});
+  emit({ type: 'authRequired', sessionId: 'other' });
+  expect(isShown()).toBe(false);
+  act(() => void vi.runOnlyPendingTimers());
+  expect(isShown()).toBe(true);
+  // Another refused prompt doesn't hide the sign-in, and neither does a return to the window.
+  emit({ type: 'authRequired', sessionId: 'third' });
+  fireEvent.focus(window);
+  expect(isShown()).toBe(true);
 });

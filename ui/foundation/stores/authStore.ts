@@ -23,6 +23,8 @@ interface AuthData {
   statusReadInFlight: boolean;
   /** Open while something needs the user to sign in. */
   authRequiredGate: boolean;
+  /** True during the first seconds after a request to sign in has opened the gate. */
+  gateJustOpened: boolean;
   ssoRequest?: { requestId: string };
   ssoOrgSelection?: { requestId: string; organizations: readonly Organization[] };
   ssoPickInFlight: boolean;
@@ -46,6 +48,8 @@ interface AuthActions {
 
 /** Another sign-in is running or this one was cancelled, so there is nothing to tell the user. */
 const SILENT_CODES: readonly string[] = ['AUTH_IN_PROGRESS', 'SSO_IN_PROGRESS', 'AUTH_ABORTED'];
+
+const JUST_OPENED_MS = 5000;
 
 const NO_SSO = { ssoRequest: undefined, ssoOrgSelection: undefined, ssoPickInFlight: false } as const;
 const IDLE = { loginPhase: 'idle', loginError: undefined } as const;
@@ -91,6 +95,7 @@ function explainRefusals(): void {
 const resumeSessions = () => forEachSessionStreamStore((store) => store.getState().authLoginSucceeded());
 
 export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
+  let gateTimer: ReturnType<typeof setTimeout> | undefined;
   const voidReads = () => ({ statusReadAttempt: get().statusReadAttempt + 1, statusReadInFlight: false });
   const voidLogin = () => ({ loginAttempt: get().loginAttempt + 1 });
 
@@ -140,6 +145,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
     statusReadAttempt: 0,
     statusReadInFlight: false,
     authRequiredGate: false,
+    gateJustOpened: false,
     ssoPickInFlight: false,
 
     async refreshStatus() {
@@ -250,7 +256,11 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
     },
 
     requestSignIn() {
-      set({ authRequiredGate: true });
+      if (!get().authRequiredGate) {
+        set({ authRequiredGate: true, gateJustOpened: true });
+        clearTimeout(gateTimer);
+        gateTimer = setTimeout(() => set({ gateJustOpened: false }), JUST_OPENED_MS);
+      }
       if (!get().statusReadInFlight) void get().refreshStatus();
     },
 

@@ -44,10 +44,12 @@ type AuthState = ReturnType<typeof useAuthStore.getState>;
 
 /**
  * The agent may have refused only one prompt, which must not interrupt what the user is doing elsewhere. So if the user
- * counts as signed in, the gate has no effect until the status has been read again.
+ * counts as signed in, the gate has no effect until the status has been read again. The agent may never answer, so this
+ * takes a few seconds at most.
  */
-function requiresSignIn({ status, authRequiredGate, statusReadInFlight, harnessStartupError }: AuthState): boolean {
-  const isBeingChecked = status === 'authenticated' && statusReadInFlight;
+function requiresSignIn(state: AuthState): boolean {
+  const { status, authRequiredGate, gateJustOpened, statusReadInFlight, harnessStartupError } = state;
+  const isBeingChecked = status === 'authenticated' && statusReadInFlight && gateJustOpened;
   return status === 'unauthenticated' || (authRequiredGate && !isBeingChecked) || harnessStartupError !== undefined;
 }
 
