@@ -123,16 +123,19 @@ class RetryingWatch implements WatchHandle {
 
   private async hasMissed(events: Event[], isSettling: boolean): Promise<boolean> {
     const { dir, opts } = this.deps;
+    const hasDeletions = events.some(({ type }) => type === 'delete');
     for (const { type, path: changed } of events) {
       if (this.timer) return false;
       // A folder that is created again is a new one for the system, which doesn't watch it.
       if (type === 'delete' && path.resolve(changed) === path.resolve(dir)) return true;
-      // On other systems, new folders are watched automatically. A folder that was replaced counts as updated.
+      // On other systems, new folders are watched automatically.
       if (type === 'delete' || opts.backend !== 'inotify') continue;
+      // A folder counts as updated if another one has taken its place, but also if only its date has changed.
+      if (type === 'update' && !hasDeletions) continue;
       const entries = await fs.readdir(changed, { withFileTypes: true }).catch(() => null);
       if (entries && (isSettling || entries.some((entry) => entry.isDirectory()))) return true;
     }
-    if (!events.some(({ type }) => type === 'delete')) return false;
+    if (!hasDeletions) return false;
     // The service can lose the last event of a deleted tree, which is the one for the folder itself.
     const present = await identityOf(dir);
     return !present || present !== (await this.watched);

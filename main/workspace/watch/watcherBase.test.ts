@@ -106,7 +106,10 @@ describe('a watched folder', () => {
     watcher.watch(root());
     await vi.advanceTimersByTimeAsync(5000);
     subscribed = 0;
-    change(root(), '.git');
+    native.get(root())!(null, [
+      { type: 'update', path: path.join(root(), '.git') },
+      { type: 'delete', path: path.join(root(), 'next') },
+    ]);
     await expect.poll(() => vi.advanceTimersByTimeAsync(300).then(() => subscribed)).toBe(1);
   });
 
