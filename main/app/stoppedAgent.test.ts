@@ -1,5 +1,6 @@
 // The agent may be stopped at any moment by a restart or on exit. That isn't an error, so nothing should be logged.
 import { expect, it, vi } from 'vitest';
+import { markAppQuitting } from '@/main/core/quitting';
 import { EXT_AUTH_STATUS_METHOD, EXT_PROBE_MCP_SERVER_METHOD } from '@/shared/acp/vendor';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
@@ -25,6 +26,8 @@ it.each<[string, string[], () => Script]>([
     main.ask('probeMcpServer', { serverId: 'files', server: { command: 'files' } }),
   ];
   await expect.poll(() => received(...reached)).toHaveLength(reached.length);
+  // Otherwise, a new agent would be asked for the status.
+  markAppQuitting();
   await main.root.acpHandler.dispose();
   await Promise.allSettled(asked);
   expect(logged.flatMap(({ mock }) => mock.calls)).toEqual([]);
