@@ -64,6 +64,9 @@ export class SessionEndings {
     acpSessionId = this.deps.bindings.resolveAcpSessionId(sessionId),
   ): Promise<void> {
     const { registry, bindings, remoteSessionAttach } = this.deps;
+    // Do this first, so that a start whose conversation the agent closes now doesn't begin another one.
+    registry.deleteInFlight(sessionId);
+    if (acpSessionId !== undefined) registry.deleteInFlight(acpSessionId);
     try {
       if (acpSessionId !== undefined) this.cancelPermissionRequests(acpSessionId);
       const place = await this.placeOf(sessionId, acpSessionId);
@@ -72,11 +75,9 @@ export class SessionEndings {
       if (place === 'remote') bindings.remoteProvider(acpSessionId)?.detachSession(acpSessionId);
       else await this.deps.getProvider()?.closeSession(acpSessionId);
     } finally {
-      registry.deleteInFlight(sessionId);
       if (acpSessionId !== undefined) {
         this.forget(acpSessionId);
         bindings.forgetRemoteProvider(acpSessionId);
-        registry.deleteInFlight(acpSessionId);
         this.notifySessionClosed(sessionId, acpSessionId);
       }
     }
