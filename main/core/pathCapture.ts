@@ -4,8 +4,9 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
-import os from 'node:os';
 import path from 'node:path';
+import { desktopPaths } from './paths';
+import { makePrivateDir } from './privateFiles';
 import { endWithApplication, signalProcessGroup, OWN_GROUP } from './processGroup';
 import { withDeadline } from './withDeadline';
 
@@ -62,8 +63,9 @@ export async function readShellPath(
   timeout = PROBE_TIMEOUT_MS,
 ): Promise<string | undefined> {
   // The shell writes to a file. A program that its profile starts in the background would keep a pipe open, and would be
-  // killed when it prints something after the pipe was closed.
-  const file = path.join(os.tmpdir(), `vexel-path-${randomUUID()}`);
+  // killed when it prints something after the pipe was closed. The system's folder for temporary files may be full.
+  const file = path.join(desktopPaths.dataDir(), `login-path-${randomUUID()}`);
+  await makePrivateDir(path.dirname(file)).catch(() => {});
   // C shells refuse `-l` together with other options, but a hyphen before their name has the same effect.
   const isCShell = /\bt?csh$/.test(shell);
   const child = spawn(shell, [...(isCShell ? [] : ['-l']), ...options, '-c', STORE_PATH], {
