@@ -22,15 +22,17 @@ const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/') +
 
 /**
  * If the tool calls name none of the artifacts, all previewable ones are returned, because a command may have written
- * them. If a named one is gone, a command may have renamed it, so the others in its folder are included.
+ * them. If one that a tool call has read or written is gone, a command may have renamed it, so the others in its folder
+ * are included.
  */
 export function filterSessionArtifacts(
   artifacts: readonly ArtifactSummary[],
   sessionPaths: readonly string[],
+  accessedPaths: readonly string[],
 ): ArtifactSummary[] {
   const all = artifacts.filter(({ path }) => isPickerArtifact(path));
   const isGone = (known: string) => !artifacts.some(({ path }) => artifactMatchesSessionPath(path, known));
-  const incomplete = new Set(sessionPaths.filter(isGone).map(folderOf));
+  const incomplete = new Set(accessedPaths.filter(isGone).map(folderOf));
   const offered = all.filter(
     ({ path }) =>
       incomplete.has(folderOf(normalizeArtifactPath(path))) ||

@@ -123,7 +123,9 @@ it('contains the artifacts of a single session', () => {
 
 it('offers the files that tool calls have touched, however they name them, but never a stylesheet', async () => {
   const artifacts = ['docs/readme.md', 'site/index.html', 'Index.html', 'a.css'].map(artifact);
-  const offered = (...paths: string[]) => filterSessionArtifacts(artifacts, paths).map(({ name }) => name);
+  const choices = (named: string[], accessed: string[]) =>
+    filterSessionArtifacts(artifacts, named, accessed).map(({ name }) => name);
+  const offered = (...paths: string[]) => choices(paths, paths);
   expect(offered()).toEqual(['docs/readme.md', 'site/index.html', 'Index.html']);
   expect(offered('docs/readme.md')).toEqual(['docs/readme.md']);
   // The tool calls name only a file of the project. The artifacts were written by a command, so all of them are
@@ -132,6 +134,8 @@ it('offers the files that tool calls have touched, however they name them, but n
   expect(offered('/elsewhere/index.html', '/s/a.css')).toEqual(['site/index.html']);
   // A command may have renamed the first one. What commands add elsewhere stays hidden.
   expect(offered('/s/home.html', '/s/docs/readme.md')).toEqual(['docs/readme.md', 'Index.html']);
+  // The first one never existed: the agent failed to read it, or still asks for permission to write it.
+  expect(choices(['/s/home.html', '/s/docs/readme.md'], ['/s/docs/readme.md'])).toEqual(['docs/readme.md']);
 
   push(['a.css', 'b.html', 'c.html'], 'a.css');
   expect(shown()[0]).toBe('/s/b.html');

@@ -16,8 +16,10 @@ import { filterSessionArtifacts } from './artifactPaths';
 interface DesignArtifactState {
   /** All artifacts, newest first. `filterSessionArtifacts` selects those that the user can choose. */
   artifacts: readonly ArtifactSummary[];
-  /** The files that the session's tool calls have touched. */
+  /** The files that the session's tool calls have named. */
   sessionPaths: readonly string[];
+  /** Those that a tool call has read or written successfully. The others may never have existed. */
+  accessedPaths: readonly string[];
   activeSessionId: string | null;
   selectedPath: string | null;
   /** The last artifact that could be read. It stays on screen until the selected one has been read. */
@@ -25,7 +27,7 @@ interface DesignArtifactState {
   /** Why the selected artifact could not be read the last time. */
   failure: string | null;
 
-  setSessionContext(sessionId: string, sessionPaths?: readonly string[]): void;
+  setSessionContext(sessionId: string, sessionPaths?: readonly string[], accessedPaths?: readonly string[]): void;
   /** Resolves when the artifact is shown. Rejects if it can't be read. */
   selectArtifact(path: string): Promise<void>;
   applyEvent(event: MainEvent): void;
@@ -69,20 +71,26 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
     else set({ selectedPath: null, preview: null, failure: null });
   }
 
-  const visibleArtifacts = () => filterSessionArtifacts(get().artifacts, get().sessionPaths);
+  function visibleArtifacts(): ArtifactSummary[] {
+    const { artifacts, sessionPaths, accessedPaths } = get();
+    return filterSessionArtifacts(artifacts, sessionPaths, accessedPaths);
+  }
 
   return {
     artifacts: [],
     sessionPaths: [],
+    accessedPaths: [],
     activeSessionId: null,
     selectedPath: null,
     preview: null,
     failure: null,
 
-    setSessionContext(sessionId, sessionPaths = get().sessionPaths) {
-      const isOther = sessionId !== get().activeSessionId;
-      if (!isOther && isSameList(sessionPaths, get().sessionPaths)) return;
-      set({ activeSessionId: sessionId, sessionPaths, ...(isOther && { artifacts: [] }) });
+    setSessionContext(sessionId, sessionPaths = get().sessionPaths, accessedPaths = get().accessedPaths) {
+      const last = get();
+      const isOther = sessionId !== last.activeSessionId;
+      const isSame = isSameList(sessionPaths, last.sessionPaths) && isSameList(accessedPaths, last.accessedPaths);
+      if (!isOther && isSame) return;
+      set({ activeSessionId: sessionId, sessionPaths, accessedPaths, ...(isOther && { artifacts: [] }) });
       const visible = visibleArtifacts();
       if (!visible.some(({ path }) => path === get().selectedPath)) selectDefault(visible);
     },

@@ -19,7 +19,11 @@ const MarkdownFilePreview = lazy(async () => ({
 export function ArtifactFrame() {
   const artifacts = useDesignArtifactStore((state) => state.artifacts);
   const sessionPaths = useDesignArtifactStore((state) => state.sessionPaths);
-  const visible = useMemo(() => filterSessionArtifacts(artifacts, sessionPaths), [artifacts, sessionPaths]);
+  const accessedPaths = useDesignArtifactStore((state) => state.accessedPaths);
+  const visible = useMemo(
+    () => filterSessionArtifacts(artifacts, sessionPaths, accessedPaths),
+    [artifacts, sessionPaths, accessedPaths],
+  );
   const fullscreen = useFullscreen();
   const [refreshes, setRefreshes] = useState(0);
   if (visible.length === 0) return <NoArtifact />;

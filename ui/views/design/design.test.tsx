@@ -46,9 +46,10 @@ it('watches the session on screen, checks it again after each turn, and knows th
     { type: 'toolCallUpdate', sessionId: 'a', toolCallId: 't', diffs, locations: [{ path: '/w/new.html' }] },
   );
   const paths = ['/w/new.html', 'w/notes.md', 'https://a.b/Page.HTML'];
-  expect(useDesignArtifactStore.getState().sessionPaths).toEqual(paths);
+  expect(useDesignArtifactStore.getState()).toMatchObject({ sessionPaths: paths, accessedPaths: [] });
   expect(requests()).toEqual([]);
   emit({ type: 'agentDone', sessionId: 'a', aborted: false });
+  expect(useDesignArtifactStore.getState().accessedPaths).toEqual(paths);
   expect(requests()).toEqual([`watchArtifact ${a}`]);
   emit({ type: 'streamStart', sessionId: 'a' });
   emit({ type: 'streamCancelling', sessionId: 'a' });

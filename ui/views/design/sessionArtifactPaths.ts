@@ -1,6 +1,6 @@
 // Finds the artifacts that are mentioned in the tool calls of a design session.
 import { extractStringArg } from '@/ui/components/markdown/fileReferences';
-import type { SessionViewState, ToolCallState } from '@/ui/foundation/session/types';
+import type { ToolCallState } from '@/ui/foundation/session/types';
 import { isPickerArtifact, normalizeArtifactPath } from '@/ui/foundation/stores/artifactPaths';
 
 const PATH_KEYS = ['path', 'file', 'filePath', 'target', 'uri', 'url'];
@@ -12,7 +12,7 @@ function pathsOf({ diffs = [], args, locations }: ToolCallState): (string | unde
 }
 
 /** Returns each path once, in the order of the tool calls. */
-export function extractSessionArtifactPaths(toolCalls: SessionViewState['toolCalls']): string[] {
-  const named = [...toolCalls.values()].flatMap(pathsOf).filter((path) => path !== undefined);
+export function extractSessionArtifactPaths(toolCalls: readonly ToolCallState[]): string[] {
+  const named = toolCalls.flatMap(pathsOf).filter((path) => path !== undefined);
   return [...new Set(named.filter(isPickerArtifact).map(normalizeArtifactPath))];
 }

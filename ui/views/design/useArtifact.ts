@@ -14,15 +14,19 @@ const watchPayload = (sessionId: string, projectId: string): ArtifactTarget =>
 const ignoreFailure = (request: Promise<unknown>): void => void request.catch(() => {});
 const watch = (target: ArtifactTarget): void => ignoreFailure(ipc.watchArtifact(target));
 
-/** Never occurs in a path. */
-const SEPARATOR = '\0';
+/** Returns the paths that the tool calls have named, and those that they have read or written, as JSON. */
+function findPaths(toolCalls: SessionViewState['toolCalls']): string {
+  const calls = [...toolCalls.values()];
+  const successful = calls.filter(({ status }) => status === 'done');
+  return JSON.stringify([extractSessionArtifactPaths(calls), extractSessionArtifactPaths(successful)]);
+}
 
 /** Caches the paths of unchanged tool calls, because they are needed for every token. */
 const pathsKeys = new WeakMap<SessionViewState['toolCalls'], string>();
 function pathsKey(session: SessionViewState | undefined): string {
-  if (!session) return '';
+  if (!session) return '[[],[]]';
   const { toolCalls } = session;
-  const known = pathsKeys.get(toolCalls) ?? extractSessionArtifactPaths(toolCalls).join(SEPARATOR);
+  const known = pathsKeys.get(toolCalls) ?? findPaths(toolCalls);
   pathsKeys.set(toolCalls, known);
   return known;
 }
@@ -30,10 +34,10 @@ function pathsKey(session: SessionViewState | undefined): string {
 export function useArtifact(sessionId: string, projectId: string): void {
   const paths = useSessionStore(({ sessions }) => pathsKey(sessions[sessionId]));
   // Use a layout effect, otherwise another session's artifacts would be painted for a moment.
-  useLayoutEffect(
-    () => useDesignArtifactStore.getState().setSessionContext(sessionId, paths ? paths.split(SEPARATOR) : []),
-    [sessionId, paths],
-  );
+  useLayoutEffect(() => {
+    const [named, accessed] = JSON.parse(paths) as [string[], string[]];
+    useDesignArtifactStore.getState().setSessionContext(sessionId, named, accessed);
+  }, [sessionId, paths]);
 
   useEffect(() => {
     const target = watchPayload(sessionId, projectId);
