@@ -56,8 +56,11 @@ interface MainEvents {
   toolCallUpdate: { sessionId: string; restored?: boolean } & KnownToolCall;
   toolCallResult: { sessionId: string; success: boolean } & Omit<KnownToolCall, 'status'>;
   error: { sessionId: string } & TurnError;
-  /** `startedAt` is set if a page that has just loaded is told of an activity that began earlier. */
-  agentActivity: { sessionId: string; event: AgentActivityEvent; startedAt?: number };
+  /**
+   * `startedAt` is set if a page that has just loaded is told of an activity that began earlier, and `turnEndedAt` if
+   * that is a compaction whose turn has ended since.
+   */
+  agentActivity: { sessionId: string; event: AgentActivityEvent; startedAt?: number; turnEndedAt?: number };
   routedModel: { sessionId: string; requestedModelId: string; routedModelId: string };
   authRequired: { sessionId: string };
   agentDone: { sessionId: string; aborted: boolean; stopReason?: string };

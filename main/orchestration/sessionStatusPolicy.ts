@@ -38,12 +38,19 @@ export interface TurnStatus {
   backgroundWork(sessionId: string): { toolCallIds: string[]; isCompacting: boolean };
 }
 
+interface RunningCompaction {
+  reason?: string;
+  startedAt: number;
+  /** Set if the compaction has outlasted its turn. */
+  turnEndedAt?: number;
+}
+
 /** No operation ever rejects. */
 export interface SessionStatusPolicy extends TurnStatus {
   compactionStarted(sessionId: string, reason?: string): Promise<void>;
   compactionEnded(sessionId: string): Promise<void>;
   /** The running compactions, by session id. */
-  readonly compactions: ReadonlyMap<string, { reason?: string; startedAt: number }>;
+  readonly compactions: ReadonlyMap<string, RunningCompaction>;
   /** The user is looking at the session. */
   markSeen(sessionId: string): Promise<void>;
   /** Corrects the status of a session that was archived while it was working: the work may have ended since. */
@@ -54,7 +61,7 @@ export interface SessionStatusPolicy extends TurnStatus {
 
 export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): SessionStatusPolicy {
   let isStreaming: (sessionId: string) => boolean = () => false;
-  const compacting = new Map<string, { reason?: string; startedAt: number }>();
+  const compacting = new Map<string, RunningCompaction>();
   const promptWaiting = new Set<string>();
   /** Sessions that the user has looked at since their current turn began, so that its end doesn't count as unread. */
   const seen = new Set<string>();
@@ -96,6 +103,8 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
   const turnEnded = (sessionId: string, outcome: TurnOutcome) => {
     promptWaiting.delete(sessionId);
     if (outcome !== 'completed') seen.delete(sessionId);
+    const compaction = compacting.get(sessionId);
+    if (compaction) compaction.turnEndedAt = Date.now();
     return outcomes.turnEnded(sessionId, outcome, hasBackgroundWork(sessionId));
   };
 

@@ -134,15 +134,17 @@ it('opens a session that took long to create, unless the user has opened somethi
   expect(sessionManager.activeSessionId).toBeUndefined();
 });
 
-it('tells a page that has just loaded since when the agent has been compacting a chat in the background', async () => {
+it('tells a page that has just loaded when a running compaction has begun, and when its turn has ended', async () => {
   await sessionStatusPolicy.compactionStarted(ids[1]!, 'threshold');
+  await sessionStatusPolicy.turnAborted(ids[1]!);
   sessionSwitch.pageReplaced();
   await sessionSwitch.pull('chat');
   await sessionSwitch.enqueue(async () => {});
   expect(shown()).toEqual(['tabState null', 'loadMessages 1']);
   const event = { kind: 'compaction_start', reason: 'threshold' };
   const { startedAt } = sessionStatusPolicy.compactions.get(ids[1]!)!;
-  expect(events.at(-1)).toEqual({ type: 'agentActivity', sessionId: ids[1], event, startedAt });
+  const turnEndedAt = expect.any(Number);
+  expect(events.at(-1)).toEqual({ type: 'agentActivity', sessionId: ids[1], event, startedAt, turnEndedAt });
 });
 
 it('sends the end of a long conversation first and the rest on request, if possible in whole turns', async () => {

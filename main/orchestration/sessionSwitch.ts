@@ -221,8 +221,8 @@ export class SessionSwitchService {
     if (isResumed) this.deps.repeatStartProgress(id);
     const compaction = compactions.get(id);
     if (this.unseenCompactions.delete(id) && compaction) {
-      const { reason, startedAt } = compaction;
-      emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason }, startedAt });
+      const { reason, ...times } = compaction;
+      emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason }, ...times });
     }
     const firstPrompt = this.deps.unsentPrompts.firstPromptOf(id);
     const text = firstPrompt?.text ?? sessionManager.getDraft(id);

@@ -265,16 +265,17 @@ it('sends queued prompts after a manual compaction, but not after one that was s
 });
 
 describe('after a compaction that the agent has begun by itself', () => {
-  const compact = (kind: 'compaction_start' | 'compaction_end') =>
-    ({ type: 'agentActivity', event: { kind, reason: 'threshold' }, startedAt: 2 }) as const;
+  const compact = (kind: 'compaction_start' | 'compaction_end', turnEndedAt?: number) =>
+    ({ type: 'agentActivity', event: { kind, reason: 'threshold' }, startedAt: 2, turnEndedAt }) as const;
 
   it.each([
-    ['sends a prompt that was submitted during it', 2, ['A']],
-    ['does not send a prompt that has waited since a turn was stopped', 1, []],
-  ])('%s', async (_, queuedAt, prompts) => {
+    ['sends a prompt that was submitted during it', 2, undefined, ['A']],
+    ['does not send a prompt that has waited since a turn was stopped', 1, undefined, []],
+    ['does not send a prompt whose turn was stopped during it, before the page was reloaded', 3, 4, []],
+  ])('%s', async (_, queuedAt, turnEndedAt, prompts) => {
     const { id, actions, emit, finish, sent, settled } = busySession();
     await finish('cancelled', true);
-    emit(compact('compaction_start'));
+    emit(compact('compaction_start', turnEndedAt));
     actions.enqueueMessage(id, { ...queued('A'), queuedAt });
     emit(compact('compaction_end'));
     await settled();

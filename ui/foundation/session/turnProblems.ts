@@ -49,7 +49,7 @@ function withActivity(session: SessionViewState, change: TurnActivity): SessionV
 
 export function agentActivity(
   session: SessionViewState,
-  { event, startedAt = Date.now() }: MainEventOf<'agentActivity'>,
+  { event, startedAt = Date.now(), turnEndedAt }: MainEventOf<'agentActivity'>,
 ): SessionViewState {
   const { kind, ...details } = event;
   const { retry, compaction } = session.turnActivity ?? {};
@@ -68,7 +68,7 @@ export function agentActivity(
       return retry?.fromCompaction ? withActivity(session, { retry: undefined }) : session;
     case 'compaction_start':
       return {
-        ...withActivity(session, { compaction: { reason: details.reason, startedAt } }),
+        ...withActivity(session, { compaction: { reason: details.reason, startedAt, turnEndedAt } }),
         compactionAbortRequested: undefined,
         pendingCompaction: undefined,
         // The new compaction replaces the one that failed.
