@@ -2,7 +2,11 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { EXT_AGENT_ACTIVITY_NOTIFICATION, EXT_COMPACT_ABORT_METHOD } from '@/shared/acp/vendor';
+import {
+  EXT_AGENT_ACTIVITY_NOTIFICATION,
+  EXT_BACKGROUND_RUN_START_NOTIFICATION,
+  EXT_COMPACT_ABORT_METHOD,
+} from '@/shared/acp/vendor';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
@@ -78,6 +82,13 @@ async function send(provider: AcpSessionProvider, sessionId: string, text: strin
 }
 
 const handler = (members: Partial<AcpRequestHandler>) => members as AcpRequestHandler;
+
+/** A step in which the agent asks the user something in any of its sessions. */
+function question(sessionId: string, id: string) {
+  const requestedSchema = { type: 'object', properties: { confirm: { type: 'boolean' } } };
+  const params = { sessionId, mode: 'form', message: 'Go on?', requestedSchema };
+  return { line: JSON.stringify({ jsonrpc: '2.0', id, method: 'elicitation/create', params }) };
+}
 
 describe('a running agent', () => {
   it('serves sessions opened at the same time with one process and streams a turn in order', async () => {
@@ -166,12 +177,26 @@ describe('a running agent', () => {
     const { sessionId } = stopped;
     void provider.sendMessage(sessionId, [{ type: 'text', text: '/script ignore cancel' }], turn().callbacks);
     await provider.cancel(sessionId);
-    const requestedSchema = { type: 'object', properties: { confirm: { type: 'boolean' } } };
-    const params = { sessionId, mode: 'form', message: 'Go on?', requestedSchema };
-    const line = JSON.stringify({ jsonrpc: '2.0', id: 'late', method: 'elicitation/create', params });
-    await send(provider, other.sessionId, `/script ${JSON.stringify([{ line }])}`);
+    await send(provider, other.sessionId, `/script ${JSON.stringify([question(sessionId, 'late')])}`);
     await expect.poll(() => records().find(({ id }) => id === 'late')).toMatchObject({ result: { action: 'cancel' } });
     expect(callbacks.onElicitation).not.toHaveBeenCalled();
+  });
+
+  it('also declines it if the agent was working by itself, but not once it has begun something new', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    const { provider, callbacks, records } = start();
+    const [stopped, other] = await Promise.all([provider.newSession(tempDir()), provider.newSession(tempDir())]);
+    const { sessionId } = stopped;
+    await provider.cancel(sessionId);
+    const begin = JSON.stringify({
+      jsonrpc: '2.0',
+      method: EXT_BACKGROUND_RUN_START_NOTIFICATION,
+      params: { sessionId },
+    });
+    const steps = [question(sessionId, 'late'), { line: begin }, question(sessionId, 'new')];
+    await send(provider, other.sessionId, `/script ${JSON.stringify(steps)}`);
+    await expect.poll(() => records().find(({ id }) => id === 'late')).toMatchObject({ result: { action: 'cancel' } });
+    await expect.poll(() => callbacks.onElicitation.mock.calls).toHaveLength(1);
   });
 
   it('ends a cancelled turn after half a minute if the agent never does', async () => {

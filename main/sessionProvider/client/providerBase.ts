@@ -46,7 +46,7 @@ import { dropHeldUpdates, ingestTodoCall } from './sessionUpdates';
 import { StreamCallbackRouter } from './streamRouter';
 import { SubagentRegistry } from './subagentRegistry';
 import { SubagentRequestLifecycle } from './subagentReplay';
-import type { TurnCompleteTracker } from './turnCompleteTracker';
+import { LATE_UPDATES_MS, type TurnCompleteTracker } from './turnCompleteTracker';
 
 const log = createLogger('acp');
 
@@ -67,6 +67,8 @@ export abstract class ProviderBase {
   /** The state that the handlers of the agent's requests and notifications use. It outlives each connection. */
   protected readonly deps: AcpClientDeps;
   protected readonly trackersBySession = new Map<string, TurnCompleteTracker>();
+  /** When each session's latest unprompted turn was stopped. Such turns have no tracker. */
+  private readonly runsStoppedAt = new Map<string, number>();
   protected readonly compactions = new Compactions({
     reportEnd: (sessionId, outcome) =>
       this.deps.callbacks.onExtNotification(sessionId, vendor.EXT_AGENT_ACTIVITY_NOTIFICATION, {
@@ -119,7 +121,9 @@ export abstract class ProviderBase {
 
   /** True if the user has stopped the session's turn, but the agent may not have noticed it yet. */
   protected isStopped(sessionId: string): boolean {
-    return this.trackersBySession.get(sessionId)?.wasDisposed ?? false;
+    const tracker = this.trackersBySession.get(sessionId);
+    if (tracker) return tracker.wasDisposed;
+    return Date.now() - (this.runsStoppedAt.get(sessionId) ?? 0) < LATE_UPDATES_MS;
   }
 
   /** True if the connection was lost while the agent may still be running. */
@@ -131,6 +135,7 @@ export abstract class ProviderBase {
 
   protected async runPrompt(connection: AcpConnection, params: SendFlowParams): Promise<void> {
     const { trackersBySession, deps } = this;
+    this.runsStoppedAt.delete(params.sessionId);
     await runSendMessageFlow({ streamRouter: deps.streamRouter, trackersBySession }, connection, params);
     dropHeldUpdates(params.sessionId);
   }
@@ -140,6 +145,7 @@ export abstract class ProviderBase {
    * session's own callbacks take over.
    */
   protected beginRun(sessionId: string): void {
+    this.runsStoppedAt.delete(sessionId);
     if (!this.trackersBySession.has(sessionId)) this.deps.streamRouter.completePromptBag(sessionId);
   }
 
@@ -158,6 +164,7 @@ export abstract class ProviderBase {
     const cancelled = connection.cancel({ sessionId });
     // Keep the entry: it tells the waiting turn that it was cancelled, rather than that its connection was lost.
     const tracker = this.trackersBySession.get(sessionId);
+    if (!tracker) this.runsStoppedAt.set(sessionId, Date.now());
     tracker?.dispose();
     setTimeout(() => tracker?.close(), CANCEL_TIMEOUT_MS).unref();
     // Nobody can answer the questions of a stopped turn, and the agent may wait for an answer before it ends the turn.
@@ -176,6 +183,7 @@ export abstract class ProviderBase {
     const { subagents, streamRouter, requestHandlersBySession } = this.deps;
     this.trackersBySession.get(sessionId)?.close();
     this.trackersBySession.delete(sessionId);
+    this.runsStoppedAt.delete(sessionId);
     streamRouter.drop(sessionId);
     dropHeldUpdates(sessionId);
     requestHandlersBySession.delete(sessionId);
