@@ -73,8 +73,8 @@ export async function applyQueuedSettings(
 ): Promise<void> {
   keepBorrowed(sessionId, { own: ownSettings(sessionId), brought: { modelId, permissionMode } });
   try {
-    await applyModel(sessionId, modelId);
-    await applyPermissionMode(sessionId, permissionMode);
+    // Neither waits for the other. Otherwise, the user may have stopped the queue before the second one is applied.
+    await Promise.all([applyModel(sessionId, modelId), applyPermissionMode(sessionId, permissionMode)]);
   } catch (error) {
     showError(error);
     throw error;
