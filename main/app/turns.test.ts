@@ -203,6 +203,23 @@ describe('model and permission mode', () => {
     expect(await send('Two', { permissionMode: 'plan' })).toBe('refused');
   });
 
+  it('are the ones that the user chose last, even if the agent is still being asked for the previous ones', async () => {
+    await start();
+    await send('One');
+    const { modelId, availableModels } = main.root.acpHandler.getSessionState(id)!;
+    const other = availableModels.find((model) => model.modelId !== modelId)!;
+    const gate = gateIn(dir());
+    setScript({ methods: { 'session/set_config_option': { gate: gate.file } } });
+    const asked = received('session/set_config_option').length;
+    const earlier = main.ask('setModel', other.modelId, id);
+    await expect.poll(() => received('session/set_config_option')).toHaveLength(asked + 1);
+    await main.ask('setModel', modelId!, id);
+    gate.open();
+    await earlier;
+    expect(main.root.acpHandler.getSessionState(id)?.modelId).toBe(modelId);
+    expect(received('session/set_config_option').at(-1)?.params).toMatchObject({ value: modelId });
+  });
+
   it('fail if the agent does not answer, and are set again for the next prompt', async () => {
     await start();
     await send('One', { permissionMode: 'plan' });

@@ -648,8 +648,11 @@ describe('a setting that changes during a turn', () => {
       fixture.store.rename(fixture.session.id, 'My own title'),
       fixture.store.update(fixture.session.id, { pinned: true }),
       fixture.sender.setModel(modelId, fixture.session.id),
+      fixture.sender.setPermissionMode('yolo', fixture.session.id),
       fixture.sender.setPermissionMode('plan', fixture.session.id),
     ]);
+    // The page already shows its latest choice, so it must not return to an earlier one.
+    expect(eventsOf('permissionModeChanged')).toMatchObject([{ permissionMode: 'plan' }]);
     gate.open();
     await sent;
     const changed = { title: 'My own title', pinned: true, permissionMode: 'plan' };

@@ -39,10 +39,12 @@ const questionEvent = (sessionId: string, { requestId, params }: PendingElicitat
   describeElicitation(requestId, sessionId, params);
 
 type Choice = 'model' | 'permissionMode';
+/** False once the user has made another choice. */
+type IsLatest = () => boolean;
 
 export class MessageSender {
   private readonly pendingSends = new PendingSends();
-  /** The user's latest change of each choice, by choice and session, until the agent has answered it. */
+  /** The user's latest change of each choice, by choice and session, until it has ended. */
   private readonly latestChoices = new Map<string, symbol>();
   private readonly steerEchoes: SteerEchoes = new SteerEchoes(
     (sessionId) => this.pendingSends.turnOf(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
@@ -198,9 +200,11 @@ export class MessageSender {
     const { permissionMode } = record;
     const modelId = getSessionModel(record);
     try {
-      if (choice === 'model' && modelId) await this.applyModel(record, modelId);
-      if (choice === 'permissionMode' && state.permissionMode !== permissionMode)
-        await this.applyPermissionMode(record, permissionMode);
+      await this.choose(sessionId, choice, async (isLatest) => {
+        if (choice === 'model' && modelId) await this.applyModel(record, modelId, isLatest);
+        if (choice === 'permissionMode' && state.permissionMode !== permissionMode)
+          await this.applyPermissionMode(record, permissionMode, isLatest);
+      });
     } catch (error) {
       pageMessenger.post({ type: 'notify', level: 'warn', message: errorMessage(error) });
     }
@@ -325,7 +329,30 @@ export class MessageSender {
   // ---- Model and permission mode. A send that is still starting uses the new value. The messages of a running turn
   // are stored without these fields, so they never overwrite the user's choice.
 
-  async setModel(modelId: string, sessionId: string): Promise<void> {
+  setModel(modelId: string, sessionId: string): Promise<void> {
+    return this.choose(sessionId, 'model', (isLatest) => this.changeModel(modelId, sessionId, isLatest));
+  }
+
+  setPermissionMode(permissionMode: PermissionMode, sessionId: string): Promise<void> {
+    return this.choose(sessionId, 'permissionMode', (isLatest) =>
+      this.changePermissionMode(permissionMode, sessionId, isLatest),
+    );
+  }
+
+  private async choose(sessionId: string, choice: Choice, change: (isLatest: IsLatest) => Promise<void>) {
+    const [key, id] = [`${choice} ${sessionId}`, Symbol()];
+    const isLatest = () => this.latestChoices.get(key) === id;
+    this.latestChoices.set(key, id);
+    try {
+      await change(isLatest);
+    } finally {
+      if (isLatest()) this.latestChoices.delete(key);
+      // A newer choice may have ended first, for example because the agent still had its value at that time.
+      else await this.passOnChoice(sessionId, choice);
+    }
+  }
+
+  private async changeModel(modelId: string, sessionId: string, isLatest: IsLatest): Promise<void> {
     const { sessionStore, pageMessenger } = this.deps;
     const record = await sessionStore.get(sessionId);
     if (!record) {
@@ -343,14 +370,14 @@ export class MessageSender {
       if (kept) show(kept);
       throw error;
     });
-    show(modelId);
-    await this.applyModel(record, modelId);
+    if (isLatest()) show(modelId);
+    await this.applyModel(record, modelId, isLatest);
   }
 
   /** If the agent refuses and its own value is unknown, the session returns to the value in `record`. */
-  private applyModel(record: Session, modelId: string): Promise<void> {
+  private applyModel(record: Session, modelId: string, isLatest: IsLatest): Promise<void> {
     const { sessionStore, pageMessenger, acpHandler } = this.deps;
-    return this.applyToHarness(record.id, 'model', {
+    return this.applyToHarness(record.id, isLatest, {
       change: (acpSessionId) => acpHandler.setModel(acpSessionId, modelId),
       async revert(state) {
         const kept = state.modelId ?? getSessionModel(record);
@@ -361,7 +388,11 @@ export class MessageSender {
     });
   }
 
-  async setPermissionMode(permissionMode: PermissionMode, sessionId: string): Promise<void> {
+  private async changePermissionMode(
+    permissionMode: PermissionMode,
+    sessionId: string,
+    isLatest: IsLatest,
+  ): Promise<void> {
     const { sessionStore, pageMessenger } = this.deps;
     const record = await sessionStore.get(sessionId);
     if (!record) {
@@ -378,15 +409,15 @@ export class MessageSender {
       show(record.permissionMode);
       throw error;
     });
-    show(permissionMode);
-    await this.applyPermissionMode(record, permissionMode);
+    if (isLatest()) show(permissionMode);
+    await this.applyPermissionMode(record, permissionMode, isLatest);
   }
 
   /** If the agent refuses and its own value is unknown, the session returns to the value in `record`. */
-  private applyPermissionMode(record: Session, permissionMode: PermissionMode): Promise<void> {
+  private applyPermissionMode(record: Session, permissionMode: PermissionMode, isLatest: IsLatest): Promise<void> {
     const { sessionStore, pageMessenger, acpHandler } = this.deps;
     const option = { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode };
-    return this.applyToHarness(record.id, 'permissionMode', {
+    return this.applyToHarness(record.id, isLatest, {
       change: (acpSessionId) => acpHandler.setSessionConfigOption(acpSessionId, option),
       async revert(state) {
         const kept = isPermissionMode(state.permissionMode) ? state.permissionMode : record.permissionMode;
@@ -403,22 +434,17 @@ export class MessageSender {
    */
   private async applyToHarness(
     sessionId: string,
-    choice: Choice,
+    isLatest: IsLatest,
     steps: { change(acpSessionId: string): Promise<unknown>; revert(state: SessionState): Promise<void> },
   ): Promise<void> {
     const state = this.deps.acpHandler.getSessionState(sessionId);
     if (!state) return;
-    const [key, change] = [`${choice} ${sessionId}`, Symbol()];
-    const isLatest = () => this.latestChoices.get(key) === change;
-    this.latestChoices.set(key, change);
     try {
       await steps.change(state.acpSessionId);
     } catch (error) {
       if (isAuthRequiredError(error)) this.deps.pageMessenger.post({ type: 'authRequired', sessionId });
       if (isLatest()) await steps.revert(state);
       throw error;
-    } finally {
-      if (isLatest()) this.latestChoices.delete(key);
     }
   }
 }

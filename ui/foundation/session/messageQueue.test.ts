@@ -111,6 +111,20 @@ it('keeps a mode that the user has chosen, even if it is the one of the queued p
   expect(useSessionConfigStore.getState().permissionModeBySession[id]).toBe('plan');
 });
 
+it('sends a queued prompt in the mode that the user chooses while the agent changes the model', async () => {
+  const { id, calls, finish, settled } = busySession('A');
+  let modelChanged = () => {};
+  stubBridge({
+    send: (...args) => calls.push(['send', ...args]),
+    setModel: () => new Promise<void>((resolve) => (modelChanged = resolve)),
+  });
+  await finish();
+  changePermissionMode({ sessionId: id, scope: 'chat', defaults: { model: '', permissionMode: 'default' } }, 'default');
+  modelChanged();
+  await settled();
+  expect(calls.at(-1)).toMatchObject(['send', { text: 'A' }, { permissionMode: 'default' }, id]);
+});
+
 it('restores the user’s own model and mode without waiting for the agent, so that the next prompt uses them', async () => {
   const { id, emit, finish, answer } = busySession('A');
   const config = useSessionConfigStore.getState();

@@ -11,7 +11,7 @@ import { forgetSubmitted } from './drafts';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
 import { buildMessageInput } from './messageInput';
 import { persistQueue, type StoreAccess } from './messageQueue';
-import { applyQueuedSettings, restoreOwnSettings } from './queuedSettings';
+import { applyQueuedSettings, latestPermissionMode, restoreOwnSettings } from './queuedSettings';
 import { hasDraft, updateKnownSession } from './sessionRecord';
 import type { SessionStoreActions, SessionViewState } from './types';
 
@@ -146,7 +146,7 @@ async function drainSend(
 
     // Don't remove the prompt from the stored queue before this point: the send stores it with the conversation.
     persistQueue(sessionId, store.getState().sessions[sessionId]?.queuedMessages ?? []);
-    const context = { scope, permissionMode, modelId, cwd: '' };
+    const context = { scope, permissionMode: latestPermissionMode(sessionId, permissionMode), modelId, cwd: '' };
     outcome = await ipc.send(buildMessageInput(id, prompt, attachments), context, sessionId);
     switch (outcome) {
       case 'delivered':

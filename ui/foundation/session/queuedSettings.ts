@@ -28,6 +28,10 @@ function settingsOf(sessionId: string): Settings {
   return { modelId: modelBySession[sessionId], permissionMode: permissionModeBySession[sessionId] };
 }
 
+/** The mode that a prompt is sent with. The user may have changed it while the prompt waited for the agent. */
+export const latestPermissionMode = (sessionId: string, submitted: PermissionMode): PermissionMode =>
+  settingsOf(sessionId).permissionMode ?? submitted;
+
 function keepBorrowed(sessionId: string, borrowed: Borrowed): void {
   borrowedInMemory.set(sessionId, borrowed);
   keepStored(STORAGE_PREFIX + sessionId, borrowed);

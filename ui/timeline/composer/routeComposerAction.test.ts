@@ -3,7 +3,7 @@ import type { ModelThinking } from '@/shared/types/capabilities';
 import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { stopWaitingForModel } from './modelSync';
-import { changeModel, changeThinkingLevel, selectNextTurn } from './nextTurn';
+import { changeModel, changePermissionMode, changeThinkingLevel, selectNextTurn } from './nextTurn';
 import { makeQueuedMessage, routeComposerAction } from './routeComposerAction';
 import { steerQueued } from './submitSteer';
 
@@ -200,7 +200,7 @@ it('restores queued prompts after a reload if the agent has not confirmed their 
   expect(next.session().draft).toBe('open');
 });
 
-it('sends the submitted prompt after a change of the model, but nothing that is typed or attached since', async () => {
+it('sends the submitted prompt after a change of the model, in the latest mode, but nothing typed or attached since', async () => {
   const { route, submit, settle, made, id, actions, state, session, emit } = compose('hello', ['setModel', 'send']);
   changeModel(route, 'b');
   const chosen = () => selectNextTurn(useSessionConfigStore.getState(), route);
@@ -210,9 +210,12 @@ it('sends the submitted prompt after a change of the model, but nothing that is 
   actions.addAttachment(id, image);
   actions.setActiveSession('another');
   await expect.poll(() => made('setModel')).toEqual([['b', id]]);
+  changePermissionMode(route, 'plan');
   expect([state(), made('send')]).toEqual([{ draft: 'half a sen', rows: ['hello'], queue: [] }, []]);
   settle.setModel!.resolve();
-  await expect.poll(() => made('send')).toMatchObject([[{ text: 'hello' }, { modelId: 'b' }, id]]);
+  await expect
+    .poll(() => made('send'))
+    .toMatchObject([[{ text: 'hello' }, { modelId: 'b', permissionMode: 'plan' }, id]]);
   expect([state().draft, session().attachments]).toEqual(['half a sen', [image]]);
   emit({ type: 'streamStart' });
   expect(chosen()).toMatchObject({ modelId: 'b', isPending: false });

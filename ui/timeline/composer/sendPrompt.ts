@@ -5,6 +5,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from '@/ui/foundation/session/drainWindows';
 import { forgetSubmitted, type SubmittedPrompt } from '@/ui/foundation/session/drafts';
 import { buildMessageInput } from '@/ui/foundation/session/messageInput';
+import { latestPermissionMode } from '@/ui/foundation/session/queuedSettings';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
 import { runAfterModelSync } from './modelSync';
@@ -37,7 +38,10 @@ export async function sendPrompt(
   let outcome: SendOutcome | undefined;
   let failure: unknown;
   try {
-    const send = () => ipc.send(buildMessageInput(id, prompt, attachments), context, sessionId);
+    const send = () => {
+      const permissionMode = latestPermissionMode(sessionId, context.permissionMode);
+      return ipc.send(buildMessageInput(id, prompt, attachments), { ...context, permissionMode }, sessionId);
+    };
     outcome = (await runAfterModelSync(sessionId, send)) ?? 'refused';
   } catch (error) {
     failure = error;
