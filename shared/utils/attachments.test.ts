@@ -1,7 +1,7 @@
 // Tests the names and URLs of attachments, and the references to images in a prompt.
 import { expect, it } from 'vitest';
 import { buildVexelFileUrl } from '@/shared/constants/schemes';
-import { fileAttachmentSchema } from '@/shared/types/attachment';
+import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import { attachmentDisplayName, makeUniqueAttachmentPath } from './attachments';
 import { imageReferenceTag as tag, sameSteerText, stripLeadingImageReferenceTagManifest } from './imageReferences';
 
@@ -24,11 +24,20 @@ it.each([
   expect(attachmentDisplayName(attachment, [attachment, ...at(other)])).toBe(expected),
 );
 
-it('distinguishes excerpts of the same file by their lines', () => {
+it('distinguishes excerpts of the same file by their lines, or by a number if the file has changed in between', () => {
   const path = 'src/a/notes.md';
-  const shown = [{ path, startLine: 3, endLine: 5 }, { path, startLine: 8, endLine: 8 }, { path }, ...at('b/notes.md')];
-  const names = shown.map((attachment) => attachmentDisplayName(attachment, shown));
-  expect(names).toEqual(['a/notes.md:3-5', 'a/notes.md:8', 'a/notes.md', 'b/notes.md']);
+  const namesOf = (...shown: FileAttachment[]) =>
+    shown.map((attachment) => attachmentDisplayName(attachment, [...shown, ...at('b/notes.md')]));
+  const line = { path, startLine: 8, endLine: 8 };
+  expect(namesOf({ path, startLine: 3, endLine: 5 }, line, { path })).toEqual([
+    'a/notes.md:3-5',
+    'a/notes.md:8',
+    'a/notes.md',
+  ]);
+  expect(namesOf({ ...line, content: 'before' }, { ...line, content: 'after' })).toEqual([
+    'a/notes.md:8 (1)',
+    'a/notes.md:8 (2)',
+  ]);
 });
 
 it('accepts inline text only below the limit', () => {

@@ -37,8 +37,14 @@ function linesSuffix({ startLine, endLine }: FileAttachment): string {
   return startLine === endLine ? `:${startLine}` : `:${startLine ?? ''}-${endLine ?? ''}`;
 }
 
-/** Identifies an attachment within its prompt, which can contain several excerpts of the same file. */
-export const attachmentKey = (attachment: FileAttachment): string => attachment.path + linesSuffix(attachment);
+/**
+ * Identifies an attachment within its prompt, which can contain several excerpts of the same file. If the file has
+ * changed, even the same lines are another excerpt.
+ */
+export function attachmentKey(attachment: FileAttachment): string {
+  const lines = linesSuffix(attachment);
+  return attachment.path + lines + (lines && `\n${attachment.content ?? attachment.blobId ?? ''}`);
+}
 
 /** Returns the candidate, or the first of "name (1).ext", "name (2).ext", … that no existing attachment uses. */
 export function makeUniqueAttachmentPath(candidate: string, present: readonly FileAttachment[]): string {
@@ -88,9 +94,13 @@ export function attachmentDisplayName(
   attachment: FileAttachment,
   shown: readonly FileAttachment[] = [attachment],
 ): string {
+  const name = fileDisplayName(attachment, shown);
   const key = attachmentKey(attachment);
-  const hasOtherLines = shown.some((other) => other.path === attachment.path && attachmentKey(other) !== key);
-  return fileDisplayName(attachment, shown) + (hasOtherLines ? linesSuffix(attachment) : '');
+  const ofFile = shown.filter(({ path }) => path === attachment.path);
+  if (ofFile.every((other) => attachmentKey(other) === key)) return name;
+  const lines = linesSuffix(attachment);
+  const ofLines = ofFile.filter((other) => linesSuffix(other) === lines);
+  return name + lines + (ofLines.length > 1 ? ` (${ofLines.indexOf(attachment) + 1})` : '');
 }
 
 function fileDisplayName({ path, name, blobId }: FileAttachment, shown: readonly FileAttachment[]): string {

@@ -2,6 +2,7 @@
 import { expect, it } from 'vitest';
 import type { MainEventOf } from '@/bridge/events';
 import type { SessionMeta } from '@/shared/types/session';
+import { attachmentKey } from '@/shared/utils/attachments';
 import { route } from '../eventDispatcher';
 import { useSubagentStore } from '../stores/subagentStore';
 import { whileOpening } from './openRequests';
@@ -58,20 +59,21 @@ it('removes a deleted session under both of its ids', () => {
   expect(useChatStore.getState().activeSessionId).toBeUndefined();
 });
 
-it('keeps several excerpts of the same file', () => {
+it('keeps several excerpts of the same file, even of the same lines if their text has changed', () => {
   const { id, store, actions } = testSession();
-  const [first, second] = [
-    { path: '/x', startLine: 1, endLine: 2, content: 'a' },
-    { path: '/x', startLine: 8, content: 'b' },
+  const excerpts = [
+    { path: '/x', startLine: 8, content: 'before' },
+    { path: '/x', startLine: 8, content: 'after' },
+    { path: '/x', startLine: 1, endLine: 2, content: 'before' },
   ];
   const attached = () => store.getState().sessions[id]!.attachments;
   actions.setActiveSession(id);
-  for (const excerpt of [first, second, first]) actions.addAttachment(id, excerpt);
-  expect(attached()).toEqual([first, second]);
-  actions.removeAttachment(id, '/x:1-2');
-  expect(attached()).toEqual([second]);
-  actions.recoverBouncedDraft(id, { prompt: 'Compare', attachments: [first, second] });
-  expect(attached()).toEqual([first, second]);
+  for (const excerpt of [...excerpts, ...excerpts]) actions.addAttachment(id, excerpt);
+  expect(attached()).toEqual(excerpts);
+  actions.removeAttachment(id, attachmentKey(excerpts[0]!));
+  expect(attached()).toEqual(excerpts.slice(1));
+  actions.recoverBouncedDraft(id, { prompt: 'Compare', attachments: excerpts });
+  expect(attached()).toEqual(excerpts);
 });
 
 it('returns the same state if nothing changes', () => {

@@ -12,6 +12,7 @@ import { createRef } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { create } from 'zustand';
 import type { FileAttachment } from '@/shared/types/attachment';
+import { attachmentKey } from '@/shared/utils/attachments';
 import { imageReferenceTag as tag } from '@/shared/utils/imageReferences';
 import { Composer } from '../../Composer';
 import type { RichEditorHandle } from '../RichEditor';
@@ -182,9 +183,10 @@ it('reads a number that is typed digit by digit as a whole', async () => {
 });
 
 it('keeps the order of the file islands when one is deleted', async () => {
-  const draft = await compose('words', [NOTES, { ...NOTES, startLine: 3, endLine: 5 }]);
+  const files = [NOTES, { ...NOTES, startLine: 3 }, { ...NOTES, startLine: 3, content: 'changed' }];
+  const draft = await compose('words', files);
   await draft.edit(() => $getRoot().getAllTextNodes()[0]!.getNextSibling()!.remove());
-  expect(draft.chips()).toEqual(['notes.txt', 'notes.txt:3-5']);
+  expect(draft.chips()).toEqual(files.map(attachmentKey));
 });
 
 it("turns the host's text into chips without an edit, and links them when the images arrive", async () => {
