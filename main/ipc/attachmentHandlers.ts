@@ -78,11 +78,13 @@ async function readFileAttachment(services: IpcServices, request: FileRequest): 
     const mimeType = (await sniffBinaryMimeType(head)) ?? FALLBACK_BINARY_MIME_TYPE;
     return routeReferenceAttachment(services, request, mimeType);
   }
+  const isExcerpt = startLine !== undefined || endLine !== undefined;
   const first = (startLine ?? 1) - 1;
-  const text = await readLineRange(path, INLINE_BYTES, first, endLine === undefined ? undefined : endLine - first);
+  const count = endLine === undefined ? undefined : endLine - first;
+  const text = await readLineRange(path, isExcerpt ? Infinity : INLINE_BYTES, first, count);
   const content = text && new TextDecoder().decode(text);
   if (content !== null && content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path, ...lines(request), content };
-  return routeReferenceAttachment(services, request, 'text/plain');
+  return routeReferenceAttachment(services, request, 'text/plain', text);
 }
 
 const lines = ({ startLine, endLine }: FileRequest) => ({
@@ -90,11 +92,15 @@ const lines = ({ startLine, endLine }: FileRequest) => ({
   ...(endLine !== undefined && { endLine }),
 });
 
-/** The agent can read files in its own folder itself. Any other file is copied. */
+/**
+ * The agent can read files in its own folder itself. Any other file is copied. The copy of an excerpt contains only its
+ * lines. Without `text`, the whole file is read.
+ */
 async function routeReferenceAttachment(
   services: IpcServices,
   request: FileRequest,
   mimeType: string,
+  text: Buffer | null = null,
 ): Promise<FileAttachment> {
   const { sessionStore, host, attachmentBlobStore } = services;
   const { sessionId, path } = request;
@@ -106,7 +112,7 @@ async function routeReferenceAttachment(
     const { size } = await host.fs.stat(path);
     return { path, mimeType, name, size, ...lines(request) };
   }
-  const copied = await host.fs.readFile(path);
+  const copied = text ?? (await host.fs.readFile(path));
   addAllocBytes('file_attachment', copied.length);
   const blobId = await attachmentBlobStore.put(copied, { mimeType, name });
   return { path, mimeType, blobId, name, size: copied.length, ...lines(request) };

@@ -326,6 +326,9 @@ describe('attaching a file', () => {
     await fs.symlink(outside, path.join(workspace, 'link.log'));
     await main.ask('readFileForAttachment', sessionId, path.join(workspace, 'link.log'));
     expect((await main.next('addAttachment')).attachment.blobId).toBe(copy.blobId);
+    // Only the selected lines are copied, so this is the same copy again.
+    const excerpt = await attach(outside, `Before\n${'x'.repeat(300_000)}\nAfter`, 2, 2);
+    expect(excerpt).toEqual({ ...copy, startLine: 2, endLine: 2 });
   });
 
   it('stages pasted bytes', async () => {

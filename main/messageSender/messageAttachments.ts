@@ -19,7 +19,7 @@ export async function hydrateMessageAttachments(
     if (isFileReference(attachment)) {
       const found = await findFile(attachment);
       if (found === undefined) throw new Error(`Attachment not found: ${path}`);
-      // The copy may contain only the excerpt, so the line numbers of the original don't apply to it.
+      // The copy of an excerpt contains only its lines, so the line numbers of the original don't apply to it.
       return found === path ? attachment : { ...attachment, path: found, startLine: undefined, endLine: undefined };
     }
     if (!blobId || data) return attachment;
