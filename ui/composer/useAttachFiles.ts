@@ -34,6 +34,8 @@ class DraftFiles {
    * a file can't be attached, the Enter is ignored.
    */
   readonly earlyEnterRef: { current?: ComposerAction } = {};
+  /** The files of the composer to which the draft has moved. */
+  successor?: DraftFiles;
 
   update(change: (arrivals: readonly Arrival[]) => readonly Arrival[]): void {
     this.arrivals.setState(change, true);
@@ -51,9 +53,10 @@ function filesOf(draftKey: string | undefined): DraftFiles {
 
 /** Call this when a draft moves to another composer, which then waits for the files that are still being attached. */
 export function moveDraftFiles(fromKey: string, toKey: string): void {
+  const [from, to] = [filesOf(fromKey), filesOf(toKey)];
   // The user may have opened that composer already, and attached something there.
-  if (filesOf(toKey).arrivals.getState().length > 0) return;
-  filesByDraft.set(toKey, filesOf(fromKey));
+  to.update((all) => [...from.arrivals.getState(), ...all]);
+  from.successor = to;
   filesByDraft.delete(fromKey);
 }
 
@@ -92,6 +95,7 @@ export function useAttachFiles(
     (files: readonly File[]): Promise<void> => {
       // The composer may show another draft before all files are attached.
       const { draft: target, onAttachFile: attachFile } = latest.current;
+      const targetFiles = () => target.successor ?? target;
       const batch: Arrival = { place: placeOfCaret(editor.current?.getEditor()) };
       const getPlace = () => (latest.current.draft === target ? batch.place : undefined);
       const attachEach = async () => {
@@ -103,18 +107,18 @@ export function useAttachFiles(
           ]);
           given.push({ path: name });
           const path = await attachFile?.(file, name, getPlace);
-          if (path !== undefined) target.update((all) => [...all, { ...batch, path }]);
+          if (path !== undefined) targetFiles().update((all) => [...all, { ...batch, path }]);
         }
       };
       const attachAll = () =>
         attachEach().catch((error: unknown) => {
-          target.earlyEnterRef.current = undefined;
+          targetFiles().earlyEnterRef.current = undefined;
           throw error;
         });
-      target.update((all) => [...all, batch]);
+      targetFiles().update((all) => [...all, batch]);
       const run = before.current
         .then(attachAll)
-        .finally(() => target.update((all) => all.filter((arrival) => arrival !== batch)));
+        .finally(() => targetFiles().update((all) => all.filter((arrival) => arrival !== batch)));
       before.current = run.catch(() => {});
       return run;
     },

@@ -48,7 +48,7 @@ function held<T>() {
 const INITIAL = store.getState();
 let creation: ReturnType<typeof held<SessionMeta>>;
 let turn: ReturnType<typeof held<string>>;
-let image: ReturnType<typeof held<object>>;
+let images: ReturnType<typeof held<object>>[];
 let calls: ReturnType<typeof stubBridge>;
 const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
 
@@ -61,11 +61,15 @@ beforeEach(() => {
   filterBy({ view: 'all' });
   creation = held();
   turn = held();
-  image = held();
+  images = [];
   calls = stubBridge({
     createAndOpenSession: creation.answer,
     send: turn.answer,
-    stageImageAttachment: image.answer,
+    stageImageAttachment() {
+      const image = held<object>();
+      images.push(image);
+      return image.answer();
+    },
     prewarmCommandDiscovery: () => ({ cwd: null }),
     createProject: () => project('home', { isDefault: true }),
     getConfig: () => ({}),
@@ -152,24 +156,61 @@ it('creates one session for a prompt, and keeps the composer until the session c
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'a' });
 });
 
-it('completes the next prompt with an image that was still being attached when the session appeared', async () => {
-  show();
-  render(
-    <CodeModeSessionProvider>
-      <AgentTimelineComposer />
-    </CodeModeSessionProvider>,
-  );
-  write('Fix it');
-  await pressSend();
-  write('Look');
+describe('completes the next prompt with images that arrive after the session', () => {
   const files = [new File(['1'], 'image.png')];
-  fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
-  await creation.resolve(created);
-  await act(async () => void fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' }));
+  const drop = () => fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
   const queue = () => store.getState().sessions.new?.queuedMessages;
-  expect(queue()).toEqual([]);
-  await image.resolve({ blobId: 'late', mimeType: 'image/png' });
-  await expect.poll(queue).toMatchObject([{ prompt: `Look ${tag(1)} `, attachments: [{ blobId: 'late' }] }]);
+  /** Presses Enter, and then lets the images arrive in this order. */
+  async function sendBefore(...blobIds: string[]): Promise<void> {
+    await act(async () => void fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' }));
+    for (const blobId of blobIds) {
+      await expect.poll(() => images.length).toBeGreaterThan(0);
+      expect(queue()).toEqual([]);
+      await images.pop()!.resolve({ blobId, mimeType: 'image/png' });
+    }
+  }
+
+  beforeEach(async () => {
+    show();
+    render(
+      <CodeModeSessionProvider>
+        <AgentTimelineComposer />
+      </CodeModeSessionProvider>,
+    );
+    write('Fix it');
+    await pressSend();
+    write('Look');
+  });
+
+  it('one that was being attached, and one that the user was still choosing', async () => {
+    const picker = document.querySelector<HTMLInputElement>('input[type=file]')!;
+    drop();
+    await creation.resolve(created);
+    Object.defineProperty(picker, 'files', { value: files });
+    act(() => void picker.dispatchEvent(new Event('change')));
+    await sendBefore('dropped', 'chosen');
+    await expect
+      .poll(queue)
+      .toMatchObject([
+        { prompt: `Look ${tag(1)} ${tag(2)} `, attachments: [{ blobId: 'dropped' }, { blobId: 'chosen' }] },
+      ]);
+  });
+
+  it('one from each composer, if the user has opened the unfinished session', async () => {
+    drop();
+    await expect.poll(() => images.length).toBe(1);
+    act(() => store.getState().setActiveSession('new'));
+    act(() => store.getState().setDraft('new', 'Test'));
+    drop();
+    await expect.poll(() => images.length).toBe(2);
+    await creation.resolve(created);
+    await sendBefore('there', 'here');
+    await expect
+      .poll(queue)
+      .toMatchObject([
+        { prompt: `Look\nTest ${tag(1)} ${tag(2)} `, attachments: [{ blobId: 'there' }, { blobId: 'here' }] },
+      ]);
+  });
 });
 
 it('applies what the user chooses after the prompt as in any other session: from then on', async () => {
