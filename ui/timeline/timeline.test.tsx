@@ -117,12 +117,12 @@ it('keeps a running command open, even if earlier calls to subagents are not sho
   screen.getByText('Running command');
 });
 
-it('fades the lower edge of a prompt that is too long only because the conversation is narrow', () => {
-  const prompt = 'Look at this. '.repeat(10);
+it('fades the lower edge of a short prompt if it is cut off in a narrow and low window', () => {
+  const prompt = 'Look at this. '.repeat(5);
   emit(loaded([user('u1', prompt)]));
   show();
   const box = screen.getByText(prompt.trim()).closest<HTMLElement>('[data-scroll-bottom]')!;
-  Object.defineProperties(box, { scrollHeight: { value: 200 }, clientHeight: { value: 150 } });
+  Object.defineProperties(box, { scrollHeight: { value: 88 }, clientHeight: { value: 64 } });
   fireEvent.scroll(box);
   expect(box.dataset.scrollBottom).toBe('true');
 });

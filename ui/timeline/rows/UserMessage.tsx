@@ -40,8 +40,6 @@ export function UserMessage({
   const { ref, state } = useScrollShadow();
   const { imageAttachments, textAttachments } = useMemo(() => partitionAttachments(attachments), [attachments]);
   const shownText = withoutManifest(text, imageAttachments.length);
-  // Only a bubble that may need to scroll is observed, because a conversation can have thousands that don't.
-  const isLong = attachments.length > 0 || text.length > 100 || text.split('\n', 4).length === 4;
   return (
     <MessageFrame
       id={messageId}
@@ -56,12 +54,13 @@ export function UserMessage({
     >
       <div className="max-w-4/5 rounded-xl rounded-br-md bg-bubble py-2">
         <div
-          ref={isLong ? ref : undefined}
+          ref={ref}
           {...fadedEdges(state)}
           className={cn(
             'flex max-h-37.5 flex-col gap-2 overflow-y-auto px-4',
-            // In a low or strongly enlarged window, a pinned prompt would otherwise cover the whole reply.
-            sticky && 'low:max-h-16',
+            // In a low or strongly enlarged window, a pinned prompt shows only three lines. Otherwise it would cover the
+            // whole reply.
+            sticky && 'low:max-h-17.25',
           )}
         >
           {imageAttachments.length > 0 && (
