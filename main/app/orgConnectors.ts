@@ -37,13 +37,12 @@ export function wireOrgConnectors(parts: OrgConnectorParts) {
   const shared = {
     client: new OrgGatewayClient({ norvexApi: parts.norvexApiClient }),
     gatewayEntry: createGatewayEntryManager({ ...parts, config: parts.harnessMcpConfigService }),
-    connectorSurface: createOrgConnectorSurface(),
-    resolveOrganization: () => account.findCurrentOrganization(),
-    async reloadGateway() {
+    connectorSurface: createOrgConnectorSurface(async () => {
       await evictGatewayMetadataCache(host.paths.harnessMetadataCacheFile());
       const outcome = await restartHarness(parts);
       if (outcome === 'busy') log.info('harness reload deferred: a session turn is in flight');
-    },
+    }),
+    resolveOrganization: () => account.findCurrentOrganization(),
   };
   const orgConnectorFlows = new OrgConnectorFlowService({
     ...shared,

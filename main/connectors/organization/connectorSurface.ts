@@ -1,15 +1,15 @@
-// Remembers which of the organization's connectors the user was connected to. A change means new tools for the agent.
+// Remembers which of the organization's connectors the user was connected to, and makes the agent load its new tools.
 
 export interface OrgConnectorSurface {
   /** Returns whether the set has changed since the last call. Always false on the first call. */
   update(connectedIds: readonly string[]): boolean;
   /** Treats the next call as the first one. */
   invalidate(): void;
-  /** Call this if the agent could not load its new tools. The next `update` then returns true. */
-  reloadFailed(): void;
+  /** Makes the agent load the gateway's current tools. If this fails, the next `update` returns true. */
+  reload(): Promise<void>;
 }
 
-export function createOrgConnectorSurface(): OrgConnectorSurface {
+export function createOrgConnectorSurface(reloadGateway: () => Promise<void>): OrgConnectorSurface {
   let seen: string | undefined;
   return {
     update(connectedIds) {
@@ -20,8 +20,13 @@ export function createOrgConnectorSurface(): OrgConnectorSurface {
     invalidate() {
       seen = undefined;
     },
-    reloadFailed() {
-      seen = '';
+    async reload() {
+      try {
+        await reloadGateway();
+      } catch (error) {
+        seen = '';
+        throw error;
+      }
     },
   };
 }

@@ -61,8 +61,8 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
     removeForeign: () => write(false),
   };
   const resolveOrganization = vi.fn(async (): Promise<AccountOrganization | undefined> => ({ id: 'o', name: 'O' }));
-  const connectorSurface = createOrgConnectorSurface();
-  const shared = { client, gatewayEntry, reloadGateway, connectorSurface, resolveOrganization };
+  const connectorSurface = createOrgConnectorSurface(reloadGateway);
+  const shared = { client, gatewayEntry, connectorSurface, resolveOrganization };
   const flows = new OrgConnectorFlowService({
     ...shared,
     openExternal,
@@ -247,6 +247,16 @@ it('repeats a reload that failed after a list', async () => {
   states.a = 'CONNECTION_STATE_CONNECTED';
   reloadGateway.mockRejectedValueOnce(new Error('stuck'));
   expect(await service.listOrgConnectors()).toMatchObject({ activationError: { message: 'stuck' } });
+  for (let read = 0; read < 2; read++) await service.listOrgConnectors();
+  expect(reloadGateway).toHaveBeenCalledTimes(2);
+});
+
+it('repeats a reload that failed after a sign-out, even if the next user has no connectors', async () => {
+  const { service, entry, resolveOrganization, reloadGateway } = organization();
+  entry.isThere = true;
+  resolveOrganization.mockResolvedValueOnce(undefined);
+  reloadGateway.mockRejectedValueOnce(new Error('stuck'));
+  await service.followIdentity();
   for (let read = 0; read < 2; read++) await service.listOrgConnectors();
   expect(reloadGateway).toHaveBeenCalledTimes(2);
 });

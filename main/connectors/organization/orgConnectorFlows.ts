@@ -18,8 +18,6 @@ export interface OrgConnectorFlowDeps extends Omit<OrgConnectorSignInDeps, 'clie
   client: OrgGatewayClient;
   resolveOrganization(): Promise<Organization | undefined>;
   gatewayEntry: Pick<GatewayEntryManager, 'ensure' | 'remove'>;
-  /** Makes the agent load the gateway's current tools. */
-  reloadGateway(): Promise<void>;
   connectorSurface: OrgConnectorSurface;
 }
 
@@ -103,14 +101,9 @@ export class OrgConnectorFlowService {
   }
 
   private async reloadHarness(): Promise<OrgConnectorActionResult> {
-    const { connectorSurface, reloadGateway } = this.deps;
+    const { connectorSurface } = this.deps;
     connectorSurface.invalidate();
-    try {
-      await reloadGateway();
-    } catch (error) {
-      connectorSurface.reloadFailed();
-      throw error;
-    }
+    await connectorSurface.reload();
     return { status: 'ok' };
   }
 }

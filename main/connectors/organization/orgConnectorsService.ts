@@ -25,8 +25,6 @@ export interface OrgConnectorsDeps {
   client: Pick<OrgGatewayClient, 'listOrgConnectors'>;
   resolveOrganization(): Promise<Organization | undefined>;
   gatewayEntry: Pick<GatewayEntryManager, 'reconcile' | 'removeForeign'>;
-  /** Makes the agent load the gateway's current tools. */
-  reloadGateway(): Promise<void>;
   /** Whether the user is connecting or disconnecting a connector. */
   flowInFlight(): boolean;
   connectorSurface: OrgConnectorSurface;
@@ -73,7 +71,7 @@ export class OrgConnectorsService {
    * Makes the agent's configuration match the list. The agent reloads its tools only if something has changed for it.
    */
   async reconcileGatewayEntry(connectors: readonly OrgConnectorSummary[]): Promise<OrgConnectorFailure | undefined> {
-    const { gatewayEntry, connectorSurface, reloadGateway } = this.deps;
+    const { gatewayEntry, connectorSurface } = this.deps;
     const connectedIds = connectors.filter(isConnected).map(({ id }) => id);
     try {
       const result = await gatewayEntry.reconcile(connectedIds.length > 0);
@@ -83,10 +81,9 @@ export class OrgConnectorsService {
         return { kind, message };
       }
       const isNewSurface = connectorSurface.update(connectedIds);
-      if (result.changed || isNewSurface) await reloadGateway();
+      if (result.changed || isNewSurface) await connectorSurface.reload();
       return undefined;
     } catch (error) {
-      connectorSurface.reloadFailed();
       log.error('gateway entry reconcile failed', error);
       return { kind: 'unknown', message: errorMessage(error) };
     }
@@ -114,7 +111,7 @@ export class OrgConnectorsService {
       // If the connectors could be listed, the entry is already correct, and this changes nothing.
       const result = await this.deps.gatewayEntry.removeForeign();
       if (result.status === 'error') throw new Error(result.message);
-      if (result.changed) await this.deps.reloadGateway();
+      if (result.changed) await this.deps.connectorSurface.reload();
     } catch (error) {
       log.error('could not remove the gateway entry of the previous account', error);
       this.deps.notifyError(
