@@ -18,7 +18,7 @@ interface DesignArtifactState {
   artifacts: readonly ArtifactSummary[];
   /** The files that the session's tool calls have named. */
   sessionPaths: readonly string[];
-  /** Those that a tool call has read or written successfully. The others may never have existed. */
+  /** The absolute paths of those that a tool call has read or written. The others may never have existed. */
   accessedPaths: readonly string[];
   activeSessionId: string | null;
   selectedPath: string | null;

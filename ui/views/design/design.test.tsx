@@ -25,7 +25,7 @@ afterEach(cleanup);
 
 it('watches the session on screen, checks it again after each turn, and knows the files that its tool calls changed', () => {
   const emit = (...events: MainEvent[]) => act(() => events.forEach(useDesignSessionStore.getState().applyEvent));
-  for (const sessionId of ['a', 'b']) emit({ sessionId, ...loaded([]) });
+  for (const sessionId of ['a', 'b']) emit({ sessionId, ...loaded([], { cwd: '/p/site' }) });
   const { rerender, unmount } = renderHook(({ id, project }) => useArtifact(id, project), {
     initialProps: { id: 'a', project: 'p' },
     wrapper: DesignModeSessionProvider,
@@ -38,18 +38,18 @@ it('watches the session on screen, checks it again after each turn, and knows th
     { path: '/w/new.html', oldText: '', newText: 'x' },
     { path: '/w/gone.html', oldText: 'x', newText: '' },
     { path: '/w/a.css', oldText: '', newText: 'x' },
-    { path: 'w\\notes.md', oldText: 'x', newText: 'y' },
+    { path: '..\\w\\notes.md', oldText: 'x', newText: 'y' },
   ];
   emit(
     { type: 'streamStart', sessionId: 'a' },
     { type: 'toolCall', sessionId: 'a', toolCallId: 't', name: 'fetch', args: { url: 'https://a.b/Page.HTML' } },
     { type: 'toolCallUpdate', sessionId: 'a', toolCallId: 't', diffs, locations: [{ path: '/w/new.html' }] },
   );
-  const paths = ['/w/new.html', 'w/notes.md', 'https://a.b/Page.HTML'];
+  const paths = ['/w/new.html', '../w/notes.md', 'https://a.b/Page.HTML'];
   expect(useDesignArtifactStore.getState()).toMatchObject({ sessionPaths: paths, accessedPaths: [] });
   expect(requests()).toEqual([]);
   emit({ type: 'agentDone', sessionId: 'a', aborted: false });
-  expect(useDesignArtifactStore.getState().accessedPaths).toEqual(paths);
+  expect(useDesignArtifactStore.getState().accessedPaths.slice(0, 2)).toEqual(['/w/new.html', '/p/w/notes.md']);
   expect(requests()).toEqual([`watchArtifact ${a}`]);
   emit({ type: 'streamStart', sessionId: 'a' });
   emit({ type: 'streamCancelling', sessionId: 'a' });

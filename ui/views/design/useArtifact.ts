@@ -1,6 +1,8 @@
 // Keeps the artifacts of the design session on screen up to date.
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { ArtifactTarget } from '@/bridge/operations';
+import { isAbsolutePath } from '@/shared/utils/filePaths';
+import { resolveAgainstCwd } from '@/ui/components/markdown/fileReferences';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import type { SessionViewState } from '@/ui/foundation/session/types';
@@ -33,11 +35,13 @@ function pathsKey(session: SessionViewState | undefined): string {
 
 export function useArtifact(sessionId: string, projectId: string): void {
   const paths = useSessionStore(({ sessions }) => pathsKey(sessions[sessionId]));
+  const cwd = useSessionStore(({ sessions }) => sessions[sessionId]?.cwd);
   // Use a layout effect, otherwise another session's artifacts would be painted for a moment.
   useLayoutEffect(() => {
     const [named, accessed] = JSON.parse(paths) as [string[], string[]];
-    useDesignArtifactStore.getState().setSessionContext(sessionId, named, accessed);
-  }, [sessionId, paths]);
+    const files = accessed.map((path) => (isAbsolutePath(path) ? path : resolveAgainstCwd(path, cwd)));
+    useDesignArtifactStore.getState().setSessionContext(sessionId, named, files);
+  }, [sessionId, paths, cwd]);
 
   useEffect(() => {
     const target = watchPayload(sessionId, projectId);
