@@ -6,7 +6,7 @@ import { expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { beginChats, button, replyTo, secondClick, send, tabs, turnEnded, useChats } from './conversation';
+import { beginChats, button, replyTo, secondClick, send, stopButton, tabs, turnEnded, useChats } from './conversation';
 
 const { dir, start, startShared } = useChats();
 
@@ -59,12 +59,21 @@ it('keeps names, pins, tabs and the open chat after a restart, and nothing of th
   expect(await history(page).allTextContents()).toEqual(['Third', 'Better name', 'First']);
 });
 
-it('marks a chat as running only during its turn, even if a command continues in the background', async () => {
-  const { page } = await startShared();
-  await send(page, `/script background ${gateIn(dir()).file}`);
+it('marks a chat as running only during a turn, and names the background command after which the agent resumed', async () => {
+  const { page, setScript } = await startShared();
+  const command = gateIn(dir());
+  await send(page, `/script background ${command.file}`);
   await page.getByText('1 background task running').waitFor();
   await turnEnded(page);
   await expect.poll(() => tabs(page).getByTitle('Running').count()).toBe(0);
+
+  // The agent now speaks so slowly that its next turn lasts until the user stops it.
+  setScript({ delayMs: 3_600_000 });
+  command.open();
+  await page.getByText(`Resumed after background task \`wait-for ${command.file}\` finished`).waitFor();
+  await tabs(page).getByTitle('Running').waitFor();
+  await stopButton(page).click();
+  await turnEnded(page);
 });
 
 it('keeps the open chat visible and the keyboard focus in place', async () => {

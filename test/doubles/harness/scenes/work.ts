@@ -48,14 +48,12 @@ async function handOff(turn: Turn, end: string): Promise<() => Promise<void>> {
   );
   return async () => {
     await afterTurn(turn, gate ? 20 : seconds * 1000, gate);
-    beginRun(turn, 'background-task-complete', async (run) => {
-      handed?.progress({
-        status: 'completed',
-        content: [{ type: 'content', content: { type: 'text', text: 'done' } }],
-      });
-      run.session.log.custom(BASH_BACKGROUND_SETTLE, { toolCallId: handed?.id, isError: false });
-      await run.say('The command in the background is done.');
+    handed?.progress({
+      status: 'completed',
+      content: [{ type: 'content', content: { type: 'text', text: 'done' } }],
     });
+    turn.session.log.custom(BASH_BACKGROUND_SETTLE, { toolCallId: handed?.id, isError: false });
+    beginRun(turn, 'background-task-complete', (run) => run.say('The command in the background is done.'));
   };
 }
 
