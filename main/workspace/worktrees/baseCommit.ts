@@ -71,15 +71,23 @@ async function remoteExists(repoPath: string, remote: string): Promise<boolean> 
 }
 
 /**
- * Names the target reference explicitly, because the remote's own settings may not contain it. The source needs its full
- * name: with a short one, git prefers a tag, and if the user has turned on `fetch.prune`, it deletes the target.
+ * Names the target reference explicitly, because the remote's own settings may not contain it. If the user has turned on
+ * `fetch.prune`, git would delete a target whose source has a short name.
  */
 async function fetchBaseRef(repoPath: string, baseRef: string, timeoutMs: number): Promise<void> {
   const { remote = '', branch = '' } = parseRemoteRef(baseRef) ?? {};
-  const args = ['fetch', remote, `+refs/heads/${branch}:refs/remotes/${remote}/${branch}`];
   const fail = (detail: string) => new WorktreeFetchError(repoPath, baseRef, new Error(detail));
-  const { stderr, exitCode } = await runGit(repoPath, args, { timeoutMs }).catch((error) => {
-    throw fail(errorMessage(error));
-  });
-  if (exitCode !== 0) throw fail(stderr.trim() || `exit ${exitCode}`);
+  const fetchFrom = (source: string) => {
+    const args = ['fetch', '--no-prune', remote, `+${source}:refs/remotes/${remote}/${branch}`];
+    return runGit(repoPath, args, { timeoutMs }).catch((error) => {
+      throw fail(errorMessage(error));
+    });
+  };
+  // With a short name, git would prefer a tag to the branch.
+  const fullName = `refs/heads/${branch}`;
+  let result = await fetchFrom(fullName);
+  // If the remote has no such branch, git's message names it, in any language. It may be a tag or a pull request. Through
+  // the local "origin/HEAD", git would overwrite the branch that it refers to.
+  if (result.exitCode !== 0 && result.stderr.includes(fullName) && branch !== 'HEAD') result = await fetchFrom(branch);
+  if (result.exitCode !== 0) throw fail(result.stderr.trim() || `exit ${result.exitCode}`);
 }

@@ -176,18 +176,21 @@ it("starts at the remote's current commit, and names a branch that it cannot fet
   expect(await subject('s1', 'origin/main')).toBe('main\n');
   expect(await subject('s2', 'origin/later')).toBe('later\n');
   expect(await subject('s3', 'feature/local')).toBe('later\n');
+  // These aren't branches. The second fetch must not delete the reference that the first one has created.
+  await git('push', '--quiet', remote, 'feature/local:refs/tags/v1');
+  for (const id of ['s4', 's5']) expect(await subject(id, 'origin/v1')).toBe('later\n');
 
-  await expect(start('s4', 'none')).rejects.toThrow('base ref "none" was not found locally or on its remote');
-  await expect(start('s4', '--all')).rejects.toThrow('base ref "--all" was not found');
-  await expect(start('s4', 'origin/none')).rejects.toThrow(/^failed to fetch origin\/none: .*none/);
+  await expect(start('s6', 'none')).rejects.toThrow('base ref "none" was not found locally or on its remote');
+  await expect(start('s6', '--all')).rejects.toThrow('base ref "--all" was not found');
+  await expect(start('s6', 'origin/none')).rejects.toThrow(/^failed to fetch origin\/none: .*none/);
   await git('config', 'remote.origin.url', 'ext::sleep 1000');
   await git('config', 'protocol.ext.allow', 'always');
-  await expect(start('s4', 'origin/main', 100)).rejects.toThrow(
+  await expect(start('s6', 'origin/main', 100)).rejects.toThrow(
     /^failed to fetch origin\/main: .* timed out after 100ms$/,
   );
   await git('checkout', '--quiet', '--orphan', 'empty');
-  await expect(start('s4', 'empty')).rejects.toThrow('repository has no commits yet');
-  expect(fs.readdirSync(anchor()).sort()).toEqual(['s1', 's2', 's3']);
+  await expect(start('s6', 'empty')).rejects.toThrow('repository has no commits yet');
+  expect(fs.readdirSync(anchor()).sort()).toEqual(['s1', 's2', 's3', 's4', 's5']);
   expect(fs.readdirSync(path.join(root(), '.git')).filter((name) => name.endsWith('.lock'))).toEqual([]);
 });
 
