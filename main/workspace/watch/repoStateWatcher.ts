@@ -3,6 +3,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { Event } from '@parcel/watcher';
 import { createLogger } from '@/main/core/logging';
+import { folderExists } from '@/main/core/responsiveFolder';
 import { findGitDir } from '../git/askGit';
 import { backendForPlatform } from './nativeWatch';
 import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
@@ -46,6 +47,10 @@ export class RepoStateWatcher extends WatcherBase {
     };
     subscribeTo(gitDir, () => void onGitDir(), this.gitDirOptions);
     subscribeTo(path.join(refsDir, 'refs'), (_error, events) => void onRefs(events), this.options);
+    // In the newer format, a worktree's own folder doesn't contain the branches.
+    const sharedTables = path.join(refsDir, 'reftable');
+    if (refsDir !== gitDir && (await folderExists(sharedTables)))
+      subscribeTo(sharedTables, () => schedule(), this.options);
   }
 
   protected override emitEvent(cwd: string): void {

@@ -168,14 +168,19 @@ it('reports a deleted branch, but not one that git has only packed', async () =>
   await expect.poll(() => events.length).toBe(2);
 });
 
-it('reports `git add` even if the service does not name the index, but no change that only touches other files', async () => {
-  const gitDir = path.join(root(), '.git');
+/** The returned function waits until the watcher has read all files, and counts the events since its last call. */
+function countReports() {
   const reads = vi.spyOn(fs.promises, 'stat').mock.results;
-  const reported = async () => {
+  return async () => {
     await Promise.allSettled(reads.map(({ value }) => value));
     await vi.advanceTimersByTimeAsync(200);
     return events.splice(0).length;
   };
+}
+
+it('reports `git add` even if the service does not name the index, but no change that only touches other files', async () => {
+  const gitDir = path.join(root(), '.git');
+  const reported = countReports();
   new RepoStateWatcher({ emit, subscribe }).watch(root());
   await expect.poll(() => native.has(path.join(gitDir, 'refs'))).toBe(true);
   await reported();
@@ -184,6 +189,20 @@ it('reports `git add` even if the service does not name the index, but no change
   fs.writeFileSync(path.join(root(), 'a.txt'), 'new');
   await git('add', '--all');
   change(gitDir);
+  expect(await reported()).toBe(1);
+});
+
+it("reports branches that git stores in its newer format, which aren't in a worktree's own folder", async () => {
+  const worktree = path.join(root(), 'worktree');
+  await git('commit', '--allow-empty', '--message=first');
+  await git('worktree', 'add', worktree);
+  const tables = path.join(root(), '.git/reftable');
+  fs.mkdirSync(tables, { recursive: true });
+  const reported = countReports();
+  new RepoStateWatcher({ emit, subscribe }).watch(worktree);
+  await expect.poll(() => native.has(tables)).toBe(true);
+  await reported();
+  change(tables, 'tables.list');
   expect(await reported()).toBe(1);
 });
 
