@@ -184,7 +184,7 @@ it('returns the waiting steers if the turn fails', async () => {
   gate.open();
   await sent;
   expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
-  expect(received('session/cancel')).toHaveLength(1);
+  await expect.poll(() => received('session/cancel')).toHaveLength(1);
 });
 
 it('does not show background work of the agent as a new tool call after the stop', async () => {
