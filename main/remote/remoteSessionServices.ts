@@ -1,7 +1,6 @@
 // Creates the services for sessions in remote workspaces, once for the application: starting and connecting sessions,
 // running commands, and removing worktrees.
 import type { Emit } from '@/bridge/events';
-import { errorMessage } from '@/main/core/errors';
 import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { GitService } from '@/main/workspace/git/gitService';
@@ -62,12 +61,12 @@ export function createRemoteSessionServices(deps: RemoteSessionServicesDeps) {
     worker: new RemoteWorkspaceWorkerService(workerClient),
     readiness: new WorkspaceReadinessPoller(workerClient),
   };
-  const worktreeCleanup = new RemoteWorktreeCleanup(shell, (_request, error) =>
+  const worktreeCleanup = new RemoteWorktreeCleanup(shell, (reason) =>
     emit({
       type: 'notify',
       level: 'warn',
       message:
-        `The session was deleted, but its remote worktree could not be removed: ${errorMessage(error)} ` +
+        `The session was deleted, but its remote worktree could not be removed: ${reason} ` +
         'Remove the leftover worktree when the workspace is reachable.',
     }),
   );

@@ -117,7 +117,7 @@ it('creates one folder for all sessions of a project without a repository', asyn
 describe("a deleted session's worktree", () => {
   const remove = (appSessionId: string, sessionCwd: string, project = projectId) => {
     const failures: string[] = [];
-    const cleanup = new RemoteWorktreeCleanup(shell, (_request, error) => failures.push((error as Error).message));
+    const cleanup = new RemoteWorktreeCleanup(shell, (reason) => failures.push(reason));
     cleanup.delete({ appSessionId, workspaceId: WORKSPACE_ID, projectId: project, sessionCwd });
     return failures;
   };
@@ -129,9 +129,17 @@ describe("a deleted session's worktree", () => {
     fs.symlinkSync(disk, workspace.home());
     const [one, two] = await Promise.all([prepare('one'), prepare('two')]);
     fs.writeFileSync(path.join(one, 'new.txt'), 'unsaved');
+    // Some tools do this to their caches. Their files may also be in use elsewhere.
+    const [cache, shared] = [path.join(one, 'cache'), path.join(two, 'module/shared')];
+    for (const folder of [cache, path.dirname(shared)]) fs.mkdirSync(folder);
+    fs.writeFileSync(shared, '', { mode: 0o400 });
+    fs.linkSync(shared, path.join(cache, 'shared'));
+    fs.symlinkSync(path.dirname(shared), path.join(cache, 'link'));
+    for (const folder of [cache, path.dirname(shared)]) fs.chmodSync(folder, 0o500);
     remove('one', one);
     await expect.poll(() => fs.existsSync(one)).toBe(false);
-    expect(fs.existsSync(two)).toBe(true);
+    expect([shared, path.dirname(shared)].map((file) => fs.statSync(file).mode & 0o777)).toEqual([0o400, 0o500]);
+    fs.chmodSync(path.dirname(shared), 0o700);
   });
 
   it.each([
@@ -144,13 +152,18 @@ describe("a deleted session's worktree", () => {
     const failures = remove(id, cwd, project);
     await expect
       .poll(() => failures)
-      .toEqual(['The remote worktree path does not match its provisioned workspace layout.']);
+      .toEqual([expect.stringContaining('The remote worktree path does not match its provisioned workspace layout.')]);
   });
 
-  it('causes an error message if the workspace does not respond', async () => {
+  it('is named in an error message if the workspace does not respond, unless other sessions use it', async () => {
     workspace.double().setScript({ ssh: 503 });
     onTestFinished(() => workspace.double().setScript({}));
-    const failures = remove('one', '/anywhere');
-    await expect.poll(() => failures).toEqual([expect.stringContaining('the /ssh door could not be opened')]);
+    const failures = ['/far/worktrees/one', '/far/project'].map((folder) => remove('one', folder));
+    await expect
+      .poll(() => failures.flat())
+      .toEqual([
+        expect.stringMatching(/^\/far\/worktrees\/one: Could not run a command/),
+        expect.stringMatching(/^Could not run a command/),
+      ]);
   });
 });

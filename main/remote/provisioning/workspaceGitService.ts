@@ -42,7 +42,11 @@ export class WorkspaceGitService {
   }
 
   /** Also removes a locked worktree. Git locks each new worktree until it is complete. */
-  removeWorktree(repoPath: string, worktreePath: string): Promise<CommandResult> {
+  async removeWorktree(repoPath: string, worktreePath: string): Promise<CommandResult> {
+    // Some tools make their cache folders read-only, and git can't delete anything from such a folder. Files keep their
+    // permissions, because a file may have other names elsewhere (hard links).
+    const makeWritable = ['!', '-perm', '-700', '-exec', 'chmod', '700', '{}', ';'];
+    await this.shell.exec(this.workspaceId, ['find', worktreePath, '-type', 'd', ...makeWritable]);
     return this.git(repoPath, ['worktree', 'remove', '--force', '--force', worktreePath]);
   }
 

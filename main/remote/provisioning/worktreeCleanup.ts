@@ -1,5 +1,6 @@
 // Removes a deleted session's worktree from its workspace, in the background. Clones and project folders are kept.
-import { loggedMessage } from '@/main/core/errors';
+import path from 'node:path';
+import { errorMessage, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { type CommandRunner, resolveWorkspaceHome } from '../shell/remoteCommand';
 import { WorkspaceGitService, worktreeFailure } from './workspaceGitService';
@@ -24,7 +25,7 @@ export interface RemoteWorktreeRequest {
 export class RemoteWorktreeCleanup {
   constructor(
     private readonly shell: CommandRunner,
-    private readonly onFailure?: (request: RemoteWorktreeRequest, error: unknown) => void,
+    private readonly onFailure?: (reason: string) => void,
   ) {}
 
   delete(request: RemoteWorktreeRequest): void {
@@ -34,7 +35,7 @@ export class RemoteWorktreeCleanup {
       (outcome) => log.info({ sessionId, workspaceId }, `remote worktree cleanup ${outcome}`),
       (error: unknown) => {
         log.warn({ sessionId, workspaceId, error: loggedMessage(error) }, 'remote worktree cleanup failed');
-        this.onFailure?.(request, error);
+        this.onFailure?.(failureReason(request, error));
       },
     );
   }
@@ -57,4 +58,12 @@ export class RemoteWorktreeCleanup {
     if (removed.exitCode !== 0) throw new Error(worktreeFailure(removed));
     return 'completed';
   }
+}
+
+/** Names the worktree's folder, because nothing else shows it any more. Git's own errors already contain it. */
+function failureReason({ appSessionId, sessionCwd }: RemoteWorktreeRequest, error: unknown): string {
+  const reason = errorMessage(error);
+  // A session without a worktree works in its project's folder, which other sessions still need.
+  const isWorktree = path.posix.basename(sessionCwd) === appSessionId;
+  return isWorktree && !reason.includes(sessionCwd) ? `${sessionCwd}: ${reason}` : reason;
 }
