@@ -474,11 +474,23 @@ describe('in a remote workspace', () => {
     expect((await store.get(session.id))?.waitingSteers).toEqual(['Go on']);
   });
 
-  it('returns the steers of a turn whose agent has ended while there was no connection', async () => {
+  const agentIsGone = Object.assign(new Error('It is gone.'), { data: { kind: 'remote_dead' } });
+  it.each<[string, (provider: RemoteAcpProvider) => void]>([
+    ['whose agent has ended', (provider) => provider.releaseAll(agentIsGone)],
+    [
+      'that has failed',
+      (provider) => {
+        const { signal } = new AbortController();
+        provider.setConnection({ signal, cancel: async () => {} } as unknown as AcpConnection);
+        provider.continueTurn({ acpSessionId: 'acp-away', cwd: '/home/dev/shop' }, false);
+      },
+    ],
+  ])('returns the steers of a turn %s while there was no connection', async (_how, end) => {
     const { provider, sent } = await loseConnection('Left');
-    provider.releaseAll(Object.assign(new Error('It is gone.'), { data: { kind: 'remote_dead' } }));
+    end(provider);
     await sent;
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
+    expect((await fixture.store.get(fixture.session.id))?.waitingSteers).toBeUndefined();
   });
 
   it('keeps the steers of a turn that has outlived the application, and returns them if it is stopped', async () => {

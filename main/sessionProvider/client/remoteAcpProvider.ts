@@ -11,11 +11,12 @@ import {
 } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
-import type { SteerResult } from '@/shared/acp/results';
+import { STEER_INJECTED, type SteerResult } from '@/shared/acp/results';
 import {
   EXT_AGENT_ACTIVITY_NOTIFICATION,
   EXT_BACKGROUND_RUN_END_NOTIFICATION,
   EXT_BACKGROUND_RUN_START_NOTIFICATION,
+  EXT_QUEUE_DROPPED_NOTIFICATION,
 } from '@/shared/acp/vendor';
 import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import { extractTurnErrorData, isAgentBusyError } from '../turnErrors';
@@ -69,8 +70,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   private prompt: RunningPrompt | undefined;
   /** The texts of all prompts and steers in the conversation. */
   private prompts: string[] = [];
-  /** The texts of the steers that the agent hasn't picked up yet. */
-  private waitingSteers: string[] = [];
+  /** The steers that the agent hasn't picked up yet. */
+  private waitingSteers: { text: string; isAccepted: boolean }[] = [];
   /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
   private isMidTurn = false;
   private readonly remoteTurn = new RemoteTurn(
@@ -196,9 +197,22 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   /** Called when the agent has finished what it was doing when the connection was lost. */
   private turnOver(): void {
+    const { prompt, conversation } = this;
     this.remoteTurn.forget();
-    if (this.prompt) this.prompt.answer?.({ stopReason: 'end_turn' });
-    else if (this.conversation) this.reportRunEnd(this.conversation.acpSessionId);
+    if (!conversation) return;
+    if (!prompt) return this.reportRunEnd(conversation.acpSessionId);
+    this.returnSteers(conversation.acpSessionId);
+    prompt.answer?.({ stopReason: 'end_turn' });
+  }
+
+  /** The agent picks up all steers before it ends a turn. If some are left, the turn has failed. */
+  private returnSteers(sessionId: string): void {
+    const steering = this.waitingSteers.filter(({ isAccepted }) => isAccepted).map(({ text }) => text);
+    if (steering.length === 0) return;
+    const dropped = { sessionId, steering, followUp: [], reason: 'turn_failed' };
+    this.deps.callbacks.onExtNotification(sessionId, EXT_QUEUE_DROPPED_NOTIFICATION, dropped);
+    // Otherwise, the agent would use them with the next prompt too.
+    this.connection?.cancel({ sessionId }).catch((error: unknown) => log.warn('could not drop the steers', error));
   }
 
   /**
@@ -242,7 +256,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       // The history begins with a prompt. What came before it is new: the agent sent it before it received the request.
       // That can include steers, which look like prompts.
       for (const { prompt, deliver } of held) {
-        if (prompt !== undefined && !this.waitingSteers.includes(prompt)) break;
+        if (prompt !== undefined && !this.waitingSteers.some(({ text }) => text === prompt)) break;
         deliver();
       }
       if (configOptions) this.publishConfigOptions(sessionId, configOptions);
@@ -270,7 +284,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       ...this.remoteTurn.follow(callbacks, hasPrompt),
       onUserToken: (text, messageId) => {
         this.prompts.push(text);
-        const place = this.waitingSteers.indexOf(text);
+        const place = this.waitingSteers.findIndex((steer) => steer.text === text);
         if (place >= 0) this.waitingSteers.splice(place, 1);
         callbacks.onUserToken?.(text, messageId);
       },
@@ -341,9 +355,12 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     if (isRefused) this.showTurn(sessionId);
   }
 
-  override steer(sessionId: string, prompt: string): Promise<SteerResult> {
-    this.waitingSteers.push(prompt);
-    return super.steer(sessionId, prompt);
+  override async steer(sessionId: string, prompt: string): Promise<SteerResult> {
+    const steer = { text: prompt, isAccepted: false };
+    this.waitingSteers.push(steer);
+    const result = await super.steer(sessionId, prompt);
+    steer.isAccepted = result.status === STEER_INJECTED;
+    return result;
   }
 
   override async cancel(sessionId: string): Promise<void> {
