@@ -22,6 +22,7 @@ let isRemote: boolean;
 let isWaitingForUser: boolean;
 let streamer: AgentRunStreamer;
 const updateWaitingSteers = vi.fn(async () => null);
+const cancelTurn = vi.fn(async () => {});
 const status = {
   sendAccepted: vi.fn(async () => {}),
   turnCompleted: vi.fn(async () => {}),
@@ -49,7 +50,7 @@ beforeEach(() => {
     restartGate: {
       hold: () => () => new Promise<void>((resolve) => (releaseRun = resolve)),
     } as Partial<RestartGate> as RestartGate,
-    cancelTurn: async () => {},
+    cancelTurn,
   };
   steerEchoes = new SteerEchoes((sessionId) => streamer.pendingSteers(sessionId));
   streamer = new AgentRunStreamer({
@@ -143,7 +144,7 @@ describe('a turn that the agent has not announced', () => {
       () => callbacks.onToolCall?.('one', {}),
       () => callbacks.onToolCallUpdate?.('one', { handoff: true }),
     ],
-    ['a steer waits', () => streamer.trackSteer('s', 'Left', nextTurnSeq()), () => callbacks.onUserToken?.('Left')],
+    ['a steer waits', () => streamer.trackSteer('s', 'Left'), () => callbacks.onUserToken?.('Left')],
     ['the user has to answer', () => (isWaitingForUser = true), () => (isWaitingForUser = false)],
     [
       'the conversation is being compacted',
@@ -212,10 +213,12 @@ describe('a steer into an unprompted turn', () => {
     for (const event of [refused, early, late, never]) steerEchoes.submitted(event);
     onUserToken?.('early');
     expect([early, late, never].map((event) => steerEchoes.confirmed(event))).toEqual([true, false, false]);
-    for (const event of [late, never]) expect(streamer.trackSteer('s', event.steerPrompt, event.seq)).toBe(true);
+    for (const event of [late, never]) expect(streamer.trackSteer('s', event.steerPrompt)).toBe(true);
     onUserToken?.('late');
     streamer.onRunEnd('s', 'end_turn');
     expect(dropped()).toEqual(['never']);
+    // Otherwise, the agent would still use it.
+    expect(cancelTurn.mock.calls).toEqual([['acp']]);
   });
 
   it.each([
@@ -224,8 +227,7 @@ describe('a steer into an unprompted turn', () => {
   ])('is returned by a remote agent only if that has failed, because its echo may be lost: %s', (stopReason, texts) => {
     isRemote = true;
     streamer.onRunStart('s', 'acp');
-    const { steerPrompt, seq } = steer('Mind the tide');
-    streamer.trackSteer('s', steerPrompt, seq);
+    streamer.trackSteer('s', 'Mind the tide');
     streamer.onRunEnd('s', stopReason);
     expect(dropped()).toEqual(texts);
   });
@@ -234,20 +236,10 @@ describe('a steer into an unprompted turn', () => {
     onTestFinished(resetAppQuitting);
     isRemote = true;
     streamer.onRunStart('s', 'acp');
-    const { steerPrompt, seq } = steer('Mind the tide');
-    streamer.trackSteer('s', steerPrompt, seq);
+    streamer.trackSteer('s', 'Mind the tide');
     markAppQuitting();
     closed('s');
     expect(dropped()).toEqual([]);
     expect(updateWaitingSteers.mock.calls).toEqual([['s', ['Mind the tide']]]);
-  });
-
-  it('is refused if its turn is over or began after it', () => {
-    const before = steer('too early');
-    streamer.onRunStart('s', 'acp');
-    expect(streamer.trackSteer('s', before.steerPrompt, before.seq)).toBe(false);
-    const during = steer('too late');
-    streamer.onRunEnd('s');
-    expect(streamer.trackSteer('s', during.steerPrompt, during.seq)).toBe(false);
   });
 });

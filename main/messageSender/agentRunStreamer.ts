@@ -5,7 +5,6 @@ import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
-import { nextTurnSeq, type TurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
@@ -33,8 +32,6 @@ interface AdoptedRun {
   pendingSteers: { text: string }[];
   /** Resolves when `pendingSteers` contains the steers from before the application's last exit. */
   restored?: Promise<void>;
-  /** Steers with a smaller number were sent before the turn began. */
-  seq: TurnSeq;
   stopReason?: string;
   /** Ends the turn when the agent is quiet. Unset if the end will be reported. */
   idleTimer?: NodeJS.Timeout;
@@ -123,7 +120,6 @@ export class AgentRunStreamer implements RunBoundary {
       allowRestarts: acpHandler.isRemoteSession(acpSessionId) ? undefined : acpHandler.restartGate.hold('adoptedRuns'),
       aborted: false,
       pendingSteers: [],
-      seq: nextTurnSeq(),
     };
     if (run.allowRestarts) run.idleTimer = setTimeout(() => this.endIfIdle(run), UNANNOUNCED_RUN_IDLE_MS).unref();
     this.runs.set(sessionId, run);
@@ -197,9 +193,9 @@ export class AgentRunStreamer implements RunBoundary {
   }
 
   private async settle(run: AdoptedRun): Promise<void> {
-    const { sessionId, pendingSteers, aborted, stopReason } = run;
+    const { sessionId, acpSessionId, pendingSteers, aborted, stopReason } = run;
     if (this.runs.get(sessionId) !== run) return;
-    const { pageMessenger, sessionStatusPolicy, pendingSends, steerEchoes } = this.deps;
+    const { acpHandler, pageMessenger, sessionStatusPolicy, pendingSends, steerEchoes } = this.deps;
     const isRemote = !run.allowRestarts;
     // An agent in a remote workspace picks up all steers before it ends, but the connection may have been lost when it
     // reported that.
@@ -216,6 +212,8 @@ export class AgentRunStreamer implements RunBoundary {
     if (pendingSteers.length > 0 && !(isRemote && isAppQuitting())) {
       pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: pendingSteers.map(({ text }) => text) });
       this.storeWaitingSteers(sessionId);
+      // Otherwise, the agent would use them with the next prompt too.
+      if (!aborted) void acpHandler.cancelTurn(acpSessionId);
     }
     pageMessenger.post({ type: 'streamEnd', sessionId });
     if (aborted || stopReason === 'cancelled') void sessionStatusPolicy.turnAborted(sessionId);
@@ -249,10 +247,10 @@ export class AgentRunStreamer implements RunBoundary {
     return stream.callbacks;
   }
 
-  /** Adds a steer that the agent has accepted. Returns false if the turn it was meant for is over. */
-  trackSteer(sessionId: string, text: string, seq: TurnSeq): boolean {
+  /** Adds a steer that the agent has accepted. Returns false if no unprompted turn is running. */
+  trackSteer(sessionId: string, text: string): boolean {
     const run = this.runs.get(sessionId);
-    if (!run || run.seq > seq) return false;
+    if (!run) return false;
     run.pendingSteers.push({ text });
     this.storeWaitingSteers(sessionId);
     return true;

@@ -257,27 +257,28 @@ export class MessageSender {
     // If the turn has ended in the meantime, a cancel would stop the next one.
     if (!send.turn) return;
 
-    turn.areSteersReturned = true;
     pageMessenger.streamCancelling(sessionId, turn.steerPrompts.splice(0));
     await acpHandler.cancelTurn(turn.acpSessionId);
   }
 
-  /** Called when the agent has accepted a steer. The steer waits in its turn until the agent picks it up. */
+  /**
+   * Called when the agent has accepted a steer. The steer waits in the running turn until the agent picks it up, even if
+   * it was meant for an earlier turn.
+   */
   private handleSteerInjected(steer: SteerEvent): void {
     if (this.steerEchoes.confirmed(steer)) return;
     const { sessionId, steerPrompt: text, attachments, seq } = steer;
-    const { pageMessenger } = this.deps;
+    const { acpHandler, pageMessenger, sessionStore } = this.deps;
     const turn = this.pendingSends.turnOf(sessionId);
-    if (!turn && this.agentRuns.trackSteer(sessionId, text, seq)) return;
-    // The turn that it was meant for has ended.
-    if (!turn || turn.seq > seq) {
-      pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
-    } else if (turn.areSteersReturned) {
-      pageMessenger.streamCancelling(sessionId, [{ text, attachments }]);
-    } else {
-      turn.steerPrompts.push({ text, attachments });
+    if (turn) {
+      turn.steerPrompts.push({ text, attachments, seq });
       // Store the steer now: until the agent picks it up, it is only in the agent's memory.
-      void persistRunningTurn(this.deps.sessionStore, turn);
+      void persistRunningTurn(sessionStore, turn);
+    } else if (!this.agentRuns.trackSteer(sessionId, text)) {
+      pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
+      // Otherwise, the agent would use it with the next prompt too.
+      const state = acpHandler.getSessionState(sessionId);
+      if (state) void acpHandler.cancelTurn(state.acpSessionId);
     }
   }
 

@@ -335,7 +335,6 @@ function startTurn(
     pendingSegments: [],
     streamingText: '',
     steerPrompts: [],
-    areSteersReturned: false,
     seq: nextTurnSeq(),
     undelivered: false,
   };

@@ -131,9 +131,12 @@ describe('a stop', () => {
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   });
 
-  it('returns a steer that the agent confirms only during the next turn', async () => {
+  it.each([
+    ['is returned if the agent has discarded it with the stopped turn', { status: 'injected' }, [['Left']], []],
+    ['is not returned if the agent uses it in this turn', undefined, [], ['Left']],
+  ])('a steer that is confirmed only during the next turn %s', async (_, result, returned, used) => {
     const [late, held] = [gateIn(home()), gateIn(home())];
-    script({ methods: { '_vexel/steering': { gate: late.file, result: { status: 'injected' } } } });
+    script({ methods: { '_vexel/steering': { gate: late.file, ...(result && { result }) } } });
     const stopped = send(heldTurn(held));
     await when('streamToken');
     const steered = fixture.handler.steer(fixture.session.id, 'Left');
@@ -143,9 +146,41 @@ describe('a stop', () => {
     await expect.poll(() => received('session/prompt')).toHaveLength(2);
     late.open();
     await steered;
-    expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
     held.open();
     await next;
+    expect(eventsOf('steerQueueDropped').map(({ steering }) => steering)).toEqual(returned);
+    expect(eventsOf('steerAcknowledged').map(({ text }) => text)).toEqual(used);
+  });
+
+  it('returns a steer that the agent accepts only while it stops, and keeps it out of the next turn', async () => {
+    const [late, end] = [gateIn(home()), gateIn(home())];
+    script({ methods: { '_vexel/steering': { gate: late.file } } });
+    const stopped = send(`/script ignore cancel ${end.file}`);
+    await expect.poll(() => received('session/prompt')).toHaveLength(1);
+    const steered = fixture.handler.steer(fixture.session.id, 'Left');
+    await fixture.sender.abortSession(fixture.session.id);
+    await expect.poll(() => received('session/cancel')).toHaveLength(1);
+    late.open();
+    expect(await steered).toEqual({ status: 'injected' });
+    end.open();
+    await stopped;
+    await send('Next');
+    expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
+    expect(eventsOf('steerAcknowledged')).toEqual([]);
+  });
+
+  it('makes the agent forget a steer that it accepts only after its own work was stopped', async () => {
+    const late = gateIn(home());
+    script({ methods: { '_vexel/steering': { gate: late.file, result: { status: 'injected' } } } });
+    await send('Hello');
+    const params = { sessionId: stored().acpSessionId };
+    fixture.acpCallbacks.onExtNotification('', EXT_BACKGROUND_RUN_START_NOTIFICATION, params);
+    const steered = fixture.handler.steer(fixture.session.id, 'Left');
+    await fixture.sender.abortSession(fixture.session.id);
+    late.open();
+    await steered;
+    expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
+    await expect.poll(() => received('session/cancel')).toHaveLength(2);
   });
 
   it('keeps the reply so far, and returns the steers that the agent has not picked up', async () => {

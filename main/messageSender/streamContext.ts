@@ -35,6 +35,8 @@ export type TurnSegment = TextSegment | ToolSegment | SteerSegment;
 export interface PendingSteer {
   text: string;
   attachments: FileAttachment[];
+  /** If this is smaller than the number of the turn, the steer was sent during an earlier one. */
+  seq: TurnSeq;
 }
 
 export interface StreamContext {
@@ -55,9 +57,6 @@ export interface StreamContext {
   activeAttribution?: ModelAttribution;
   /** Steers that the agent has accepted, but not picked up in its work yet. */
   steerPrompts: PendingSteer[];
-  /** The user has stopped the turn, and its steers are back in the composer. Later ones are returned separately. */
-  areSteersReturned: boolean;
-  /** Steers with a smaller number belong to an earlier turn. */
   seq: TurnSeq;
   /** Set once the agent has reported the end of the turn. */
   stopReason?: string;

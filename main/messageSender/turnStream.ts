@@ -102,13 +102,15 @@ async function finishTurn(
   agentRuns.forgetStopped(id);
   // The page removes the requests of a stopped turn. If the turn ends before the stop takes effect, they are still open.
   if (signal.aborted) acpHandler.cancelRequests(context.acpSessionId);
-  // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop doesn't return them
-  // if the turn ends first.
+  // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop returns only those
+  // that the agent had accepted by then.
   const isHarnessGone =
     acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId || snap.turnError?.kind === 'remote_dead';
   // An agent that has refused the prompt because it is busy with an unprompted turn still uses the steers there.
   const hasFailed = snap.turnError !== undefined && !agentRuns.isStreaming(id);
-  if ((isHarnessGone || hasFailed || signal.aborted) && context.steerPrompts.length > 0) {
+  // The agent may have discarded a steer with the earlier turn for which it was meant.
+  const isOneUncertain = context.steerPrompts.some(({ seq }) => seq < context.seq);
+  if ((isHarnessGone || hasFailed || signal.aborted || isOneUncertain) && context.steerPrompts.length > 0) {
     pageMessenger.post({
       type: 'steerQueueDropped',
       sessionId: id,

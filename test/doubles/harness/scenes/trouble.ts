@@ -1,6 +1,7 @@
 // Scenes in which something goes wrong.
 import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
 import { TURN_ERROR_CLASSIFICATION } from '@/shared/acp/sessionLog';
+import { passGate } from '../gate';
 import { ignoreSigterm } from '../process';
 import { RpcError } from '../rpc';
 import { tokens } from '../texts';
@@ -23,11 +24,11 @@ export const trouble: Scenes = {
     },
   },
   'ignore cancel': {
-    about: 'Only stops five seconds after you have stopped it',
+    about: 'Only stops five seconds after you have stopped it, or when a gate opens: `ignore cancel [gate]`',
     lastWords: '',
-    play: async (turn) => {
+    play: async (turn, [gate]) => {
       await turn.wait(600_000).catch(() => {});
-      await new Promise((done) => setTimeout(done, 5000));
+      await (gate ? passGate(gate) : new Promise((done) => setTimeout(done, 5000)));
       throw new TurnEnd('cancelled');
     },
   },
