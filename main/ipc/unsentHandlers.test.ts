@@ -192,11 +192,17 @@ it('returns a steer to the next page if its agent ends while the page is being r
   const sent = main.ask('send', { text: 'Wait' }, context, id);
   await main.next('streamToken');
   expect(await main.ask('steer', id, 'Look', [])).toEqual({ status: 'injected' });
-  const { acpHandler } = main.root;
+  const { acpHandler, sessionSwitch } = main.root;
+  sessionSwitch.pageReplaced();
   await acpHandler.closeSession(id, acpHandler.getSessionState(id)!.acpSessionId);
   gate.open();
   await sent;
   expect(await main.ask('readUnsent')).toEqual([prompt(id, { id: expect.any(String), attachments: [] })]);
+  // The page may have read the drafts before that, but it could not receive events yet.
+  const missed = main.events.length;
+  await main.ask('requestTabState', 'chat');
+  const shown = main.events.slice(missed).filter(({ type }) => type === 'steerQueueDropped');
+  expect(shown).toMatchObject([{ sessionId: id, steering: ['Look'] }]);
 });
 
 it('keeps a queued prompt that leaves the queue while that is still being stored', async () => {

@@ -66,6 +66,11 @@ export class SessionSwitchService {
   private unseenTurns = new Set<string>();
   /** Like `unseenTurns`, for compactions. */
   private unseenCompactions = new Set<string>();
+  /**
+   * Prompts that returned to their composers while the page was loading. If it had already read the drafts by then, it
+   * would replace them with its own.
+   */
+  private readonly unseenPrompts: UnsentPrompt[] = [];
   /** For each mode, the number of the user's latest request to show something there. */
   private readonly latestRequest: Partial<Record<SessionScope, number>> = {};
   private requestCount = 0;
@@ -278,8 +283,17 @@ export class SessionSwitchService {
 
   /** Returns a prompt that never reached the agent to its composer, in the main process and on the page. */
   returnPrompt(prompt: UnsentPrompt): void {
-    const { composer: sessionId, text, attachments } = prompt;
+    this.keepReturned(prompt);
+    this.showReturned(prompt);
+  }
+
+  /** Call this before the page is told that the prompt returns to its composer. */
+  keepReturned(prompt: UnsentPrompt): void {
     this.deps.unsentPrompts.putBack(prompt);
+    if (this.knownPage !== this.pageCount) this.unseenPrompts.push(prompt);
+  }
+
+  private showReturned({ composer: sessionId, text, attachments }: UnsentPrompt): void {
     this.deps.emit({ type: 'steerQueueDropped', sessionId, steering: [text], attachments });
   }
 
@@ -299,6 +313,7 @@ export class SessionSwitchService {
     const { emit, messageSender } = this.deps;
     this.unseenTurns = new Set([...messageSender.streamingSessionIds, ...messageSender.startingSessionIds]);
     this.unseenCompactions = new Set(this.deps.sessionStatusPolicy.compactions.keys());
+    for (const prompt of this.unseenPrompts.splice(0)) this.showReturned(prompt);
     // Requests from subagents are shown above every conversation, not only above the one they belong to.
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
   }
