@@ -155,9 +155,11 @@ it('keeps the visible text in place while a long reply streams, and returns to i
   await send(page, 'Tell me much');
   await page.getByRole('heading', { name: /^5\./ }).waitFor();
   const conversation = page.getByRole('region', { name: 'Conversation' });
+  const fromEnd = () =>
+    conversation.evaluate((element) => element.scrollHeight - element.clientHeight - element.scrollTop);
   await conversation.hover();
   await page.mouse.wheel(0, -600);
-  await page.waitForTimeout(300);
+  await expect.poll(fromEnd).toBeGreaterThan(500);
   await page.exposeFunction('streamOn', scrolled.open);
   const moved = await page.evaluate(async () => {
     const { streamOn } = globalThis as unknown as { streamOn(): void };
@@ -175,8 +177,6 @@ it('keeps the visible text in place while a long reply streams, and returns to i
   });
   expect(moved).toBeLessThan(1);
 
-  const fromEnd = () =>
-    conversation.evaluate((element) => element.scrollHeight - element.clientHeight - element.scrollTop);
   await button(page, 'Scroll to bottom').click();
   await expect.poll(fromEnd).toBeLessThan(100);
   returned.open();
