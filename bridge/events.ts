@@ -57,8 +57,8 @@ interface MainEvents {
   toolCallResult: { sessionId: string; success: boolean } & Omit<KnownToolCall, 'status'>;
   error: { sessionId: string } & TurnError;
   /**
-   * `startedAt` is set if a page that has just loaded is told of an activity that began earlier, and `turnEndedAt` if
-   * that is a compaction whose turn has ended since.
+   * A page that has just loaded is also told when a running activity began (`startedAt`). If that is a compaction whose
+   * turn has ended since, `turnEndedAt` says when.
    */
   agentActivity: { sessionId: string; event: AgentActivityEvent; startedAt?: number; turnEndedAt?: number };
   routedModel: { sessionId: string; requestedModelId: string; routedModelId: string };

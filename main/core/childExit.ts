@@ -13,8 +13,8 @@ export async function childExit(child: ChildProcess): Promise<number | null> {
   const [exitCode] = (await once(child, 'exit')) as [number | null];
   const outputs = [child.stdout, child.stderr] as (Socket | null)[];
   const received = () => outputs.reduce((sum, output) => sum + (output?.bytesRead ?? 0), 0);
-  // The last output may still be in the pipes. They are empty when Node.js has looked for more and found none, which it
-  // does between two calls of `setImmediate`.
+  // The last output may still be in the pipes. Node.js reads them between two calls of `setImmediate`. If it has received
+  // nothing, they are empty.
   let before: number;
   await setImmediate();
   do {

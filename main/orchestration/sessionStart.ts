@@ -1,6 +1,6 @@
 // Binds a stored session to its agent before anything can be sent. The session starts on this machine or in its remote
 // workspace. A remote session never starts on this machine instead. Concurrent starts of the same session share one
-// result. A start whose agent was stopped, or whose session was closed, in the meantime leaves nothing behind.
+// result. If the agent is stopped or the session is closed during a start, the start leaves nothing behind.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';

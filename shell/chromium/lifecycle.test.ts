@@ -183,7 +183,7 @@ it('opens the window with the next browser if one fails', async () => {
   await expect(run.exited).resolves.toBe(0);
 });
 
-it('says at once if the computer forbids the browser to be controlled', async () => {
+it('reports immediately that a policy forbids programs to control the browser', async () => {
   const refusal = 'DevTools remote debugging is disallowed by the system admin.';
   const PATH = providePrograms({ browser: `echo '${refusal}' >&2; exec sleep 1000` });
   const run = start({ VEXEL_BROWSER_PATH: join(PATH.split(':')[0]!, 'browser') });

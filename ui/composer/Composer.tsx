@@ -46,7 +46,10 @@ export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
   /** One line high, as below a conversation. */
   compact?: boolean;
 
-  /** Identifies the draft. A composer can show several drafts one after the other, and a draft several composers. */
+  /**
+   * Identifies the draft. The same composer can show several drafts one after the other, and the same draft can move to
+   * another composer.
+   */
   draftKey?: string;
   value?: string;
   onChange?(text: string): void;

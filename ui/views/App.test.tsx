@@ -101,7 +101,7 @@ it('follows the system’s appearance, and prefers a pushed change to the older 
   expect(useUiStore.getState().resolvedTheme).toBe('dark');
 });
 
-it('shows the sign-in after a refused prompt only if the agent says that nobody is signed in, or nothing', async () => {
+it('shows the sign-in after a refused prompt only if nobody is signed in, or if the agent does not answer', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const isShown = () => screen.queryByRole('heading', { name: /^Sign in/ }) !== null;
   replies.getOnboardingFlag = { seenAt: '2026-01-01' };

@@ -13,7 +13,7 @@ import { assertNoSymlinks, assertSafeSkillName, unsafeSkillDir } from './skillGu
 
 const isMarkdown = (name: string): boolean => /\.md$/i.test(name);
 
-/** Every skill's file is called SKILL.md. If there already is a download of this name, browsers add a number to it. */
+/** Every skill's file is called SKILL.md. After the first download, browsers add a number to this name. */
 const hasUsualName = (folder: string): boolean => /^skill[-\s\d()]*$/i.test(folder);
 
 /** Also true for a linked file. The installation then rejects it with a reason. */

@@ -182,7 +182,7 @@ describe('a running agent', () => {
     expect(callbacks.onElicitation).not.toHaveBeenCalled();
   });
 
-  it('also declines it if the agent was working by itself, but not once it has begun something new', async () => {
+  it('declines what the agent asks after its own work was stopped, but not once it has begun something new', async () => {
     vi.useFakeTimers({ toFake: ['Date'] });
     const { provider, callbacks, records } = start();
     const [stopped, other] = await Promise.all([provider.newSession(tempDir()), provider.newSession(tempDir())]);

@@ -328,8 +328,8 @@ async function commitsWithoutBranch(cwd: string): Promise<string[]> {
 
 /**
  * Returns what the file "logs/HEAD" would contain. A repository in git's newer format, "reftable", doesn't have this
- * file, and git prints only the new commit of each entry. The old one is that of the entry before, which may have
- * expired, or is part of the message.
+ * file, and git prints only the new commit of each entry. The old one is in the message of a checkout. Otherwise, it is
+ * the new one of the previous entry, unless git has expired that entry.
  */
 async function readStoredLog(cwd: string): Promise<string> {
   const options = ['--walk-reflogs', '--no-show-signature', '--format=%H%x09%gs'];

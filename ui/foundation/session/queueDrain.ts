@@ -29,8 +29,8 @@ export function completesTurn(
 
 /**
  * `session` is the record before this event. After a compaction that the agent has begun by itself, queued prompts are
- * only sent if the user has submitted one of them during it. Otherwise, they still wait for the reason for which they
- * waited before, such as a stop.
+ * only sent if the user has submitted one of them during it. Otherwise, they continue to wait, for example because the
+ * user has stopped a turn.
  */
 export function completesCompaction(
   session: SessionViewState | undefined,

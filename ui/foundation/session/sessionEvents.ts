@@ -67,8 +67,8 @@ function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): strin
   if (current !== undefined && isBeingOpened(current)) return current;
   if (offered === null) return undefined;
   const isOpen = (id: string) => event.tabs.some((tab) => tab.id === id);
-  // Once Code and Design know the tabs, they select nothing only if the chosen project has no sessions. Another project's
-  // session must not replace its composer.
+  // If nothing is selected in Code or Design although the tabs are known, the chosen project has no sessions. A session
+  // of another project must not replace its composer.
   const isUndecided = !isComposingNew && (scope === 'chat' || openIds.length === 0);
   const isFree = current === undefined ? isUndecided : openIds.includes(current) && !isOpen(current);
   return isFree && isOpen(offered) ? offered : current;
