@@ -8,27 +8,28 @@ const { start } = useChats();
 it('stays usable during 100,000 tokens in ten seconds, and keeps all of them', async () => {
   const app = await start();
   const { page } = app;
-  /** Types for this long. Returns how many milliseconds each character took to appear. */
-  async function type(forMs: number): Promise<number[]> {
-    const waits: number[] = [];
-    for (const until = Date.now() + forMs; Date.now() < until; await page.waitForTimeout(100)) {
-      const pressed = Date.now();
-      await page.keyboard.type('x');
-      await page.evaluate(() => new Promise(requestAnimationFrame));
-      waits.push(Date.now() - pressed);
-    }
-    return waits;
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Performance.enable');
+  /** Returns for how many seconds the page has computed so far. Other programs on the machine don't change this. */
+  async function computed(): Promise<number> {
+    const { metrics } = await browser.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'ThreadTime')!.value;
   }
-  const median = (waits: number[]) => waits.toSorted((a, b) => a - b)[waits.length >> 1]!;
 
-  await promptField(page).focus();
-  const before = await type(2000);
   await send(page, '/script flood 100000 10');
   await messages(page).nth(1).waitFor();
-  const during = await type(8000);
-  expect(await promptField(page).textContent()).toBe('x'.repeat(during.length));
-  // On a busy machine, typing is slow even without the flood.
-  expect(median(during)).toBeLessThan(Math.max(300, 15 * median(before)));
+  const typed = 'x'.repeat(50);
+  const costs: number[] = [];
+  for (const letter of typed) {
+    const before = await computed();
+    await page.keyboard.type(letter);
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+    costs.push((await computed()) - before);
+    await page.waitForTimeout(100);
+  }
+  expect(await promptField(page).textContent()).toBe(typed);
+  const median = costs.toSorted((a, b) => a - b)[costs.length >> 1];
+  expect(median).toBeLessThan(0.3);
 
   await turnEnded(page);
   const text = tokens(100_000).join('');
