@@ -493,6 +493,20 @@ describe('in a remote workspace', () => {
     expect((await fixture.store.get(fixture.session.id))?.waitingSteers).toBeUndefined();
   });
 
+  it('does not return a steer that the agent has used, even if the same text was refused without a connection', async () => {
+    const { provider, sent } = await loseConnection();
+    const { handler, session } = fixture;
+    await expect(handler.steer(session.id, 'Go on')).rejects.toThrow();
+    const connection = { signal: new AbortController().signal, extMethod: async () => ({ status: 'injected' }) };
+    provider.setConnection(connection as unknown as AcpConnection);
+    await handler.steer(session.id, 'Go on');
+    // The agent's history contains both.
+    provider['prompts'] = ['Hello', 'Go on'];
+    provider.continueTurn({ acpSessionId: 'acp-away', cwd: '/home/dev/shop' }, false);
+    await sent;
+    expect(eventsOf('steerQueueDropped')).toEqual([]);
+  });
+
   it('keeps the steers of a turn that has outlived the application, and returns them if it is stopped', async () => {
     const { handler, sender, session, store } = fixture;
     const waiting = async () => (await store.get(session.id))?.waitingSteers;

@@ -358,9 +358,13 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   override async steer(sessionId: string, prompt: string): Promise<SteerResult> {
     const steer = { text: prompt, isAccepted: false };
     this.waitingSteers.push(steer);
-    const result = await super.steer(sessionId, prompt);
-    steer.isAccepted = result.status === STEER_INJECTED;
-    return result;
+    try {
+      const result = await super.steer(sessionId, prompt);
+      steer.isAccepted = result.status === STEER_INJECTED;
+      return result;
+    } finally {
+      if (!steer.isAccepted) this.waitingSteers = this.waitingSteers.filter((other) => other !== steer);
+    }
   }
 
   override async cancel(sessionId: string): Promise<void> {
