@@ -78,14 +78,17 @@ describe('a turn', () => {
     expect(stored().messages.flatMap(({ role, content }) => (role === 'user' ? content : []))).toEqual(['one', 'two']);
   });
 
-  it('accepts the next prompt as soon as the page is notified of a failure', async () => {
+  it('accepts the next prompt as soon as the page is notified of a failure, and the mode that is chosen then', async () => {
     let next: Promise<string> | undefined;
-    script({ prompts: [[{ say: 'Half' }, { exit: 1 }]] });
+    script({ replies: { Hello: [{ say: 'Half' }, { exit: 1 }] } });
     fixture.onEvent = ({ type }) => {
-      if (type === 'error') next ??= send('Again');
+      if (type !== 'error' || next) return;
+      next = send('/script state', { permissionMode: 'yolo' });
+      void fixture.sender.setPermissionMode('plan', fixture.session.id);
     };
     expect(await send('Hello')).toBe('delivered');
     expect(await next).toBe('delivered');
+    expect(spoken()).toContain('"mode": "plan"');
   });
 
   it('waits for the user until the last of several permission requests is answered', async () => {

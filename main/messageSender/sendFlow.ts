@@ -48,6 +48,8 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   const previous = pendingSends.get(sessionId);
   if (previous?.hasFailed) {
     const wasStopped = previous.abort.signal.aborted;
+    // Until it has ended, it receives the user's choices, which are now meant for this prompt.
+    previous.modelId = previous.permissionMode = undefined;
     await previous.ended;
     // The page no longer shows the failed turn as running, so the user has stopped this prompt.
     if (previous.abort.signal.aborted && !wasStopped) return 'aborted';
@@ -58,6 +60,8 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   // A message that the page still has to display didn't come from a composer.
   const pending = pendingSends.begin(sessionId, echoUserMessage ? undefined : prompt);
   if (!pending) return 'refused';
+  pending.modelId = previous?.modelId;
+  pending.permissionMode = previous?.permissionMode;
   try {
     const record = await deps.sessionStore.get(sessionId);
     if (!record) {
