@@ -236,7 +236,9 @@ describe('model and permission mode', () => {
     expect((await stored()).permissionMode).toBe('plan');
     setScript({});
     await send('Two', { permissionMode: 'plan' });
-    expect(received('session/set_config_option')[2]?.params).toMatchObject({ value: 'plan' });
+    // The agent may still have been applying the new mode, so it was already asked to return to the old one.
+    const values = received('session/set_config_option').map(({ params }) => (params as { value: string }).value);
+    expect(values).toEqual(['plan', 'yolo', 'plan', 'plan']);
   });
 
   it.each([

@@ -421,8 +421,11 @@ export class MessageSender {
     return this.applyToHarness(record.id, isLatest, {
       change: (acpSessionId) => acpHandler.setSessionConfigOption(acpSessionId, option),
       async revert(state) {
-        const kept = isPermissionMode(state.permissionMode) ? state.permissionMode : record.permissionMode;
+        const known = isPermissionMode(state.permissionMode) ? state.permissionMode : undefined;
+        const kept = known ?? record.permissionMode;
         pageMessenger.post({ type: 'permissionModeChanged', sessionId: record.id, permissionMode: kept });
+        // An agent that hasn't answered may still apply the new mode, so it must then return to the old one.
+        if (!known) acpHandler.setSessionConfigOption(state.acpSessionId, { ...option, value: kept }).catch(() => {});
         await sessionStore.updatePermissionMode(record.id, kept);
       },
     });
