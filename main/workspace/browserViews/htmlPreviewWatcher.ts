@@ -12,7 +12,7 @@ import { ShallowWatcher } from '../watch/shallowWatcher';
 const log = createLogger('htmlPreviewWatcher');
 
 export class HtmlPreviewWatcher {
-  private readonly files = new ShallowWatcher();
+  private readonly files = new ShallowWatcher(300);
 
   constructor(private readonly resolveRoot: ResolveSessionRoot) {}
 

@@ -23,8 +23,8 @@ interface FileWatcherDeps extends WatcherDeps {
 export class FileWatcher extends WatcherBase {
   protected override readonly debounceMs = 300;
   private readonly ignore: readonly string[];
-  /** Watches what links lead to. */
-  private readonly targets = new ShallowWatcher();
+  /** Watches what links lead to. It doesn't wait for a pause, because a program may write without one. */
+  private readonly targets = new ShallowWatcher(0);
 
   constructor({ ownFolders = [], ...deps }: FileWatcherDeps) {
     super(deps, createLogger('fileWatcher'));

@@ -156,14 +156,15 @@ describe('the files of a folder', () => {
     files.watch(cwd);
     const shown = ['.env', 'dist', path.join('dist', 'assets', 'a.css')];
     for (const name of shown) await files.followLink(cwd, name);
-    await changeUntilReported(
-      () => {
+    // There is no pause between these changes.
+    await expect
+      .poll(() => {
         write('checkout', '.env');
         write('checkout', 'dist', 'new.css');
         write('checkout', 'dist', 'assets', 'a.css');
-      },
-      () => shown.every((name) => reportedFiles(cwd).includes(name)),
-    );
+        return reportedFiles(cwd);
+      })
+      .toEqual(expect.arrayContaining(shown));
   });
 });
 

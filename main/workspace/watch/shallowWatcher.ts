@@ -7,9 +7,6 @@ import { createLogger } from '@/main/core/logging';
 
 const log = createLogger('shallowWatcher');
 
-/** Combines the steps of one save into a single change. */
-const DEBOUNCE_MS = 300;
-
 interface Target {
   callbacks: Set<() => void>;
   timer?: NodeJS.Timeout;
@@ -24,6 +21,9 @@ interface WatchedDir {
 
 export class ShallowWatcher {
   private readonly dirs = new Map<string, WatchedDir>();
+
+  /** Combines the steps of one save into a single change, which is reported after a pause of this length. */
+  constructor(private readonly debounceMs: number) {}
 
   /**
    * Reports when the file is created, changed or deleted, also if that happened after the time `since`. Returns a
@@ -99,7 +99,7 @@ export class ShallowWatcher {
     clearTimeout(target.timer);
     target.timer = setTimeout(() => {
       for (const callback of [...target.callbacks]) callback();
-    }, DEBOUNCE_MS);
+    }, this.debounceMs);
   }
 
   private unwatch(dir: string, file: string, onChange: () => void): void {
