@@ -139,6 +139,22 @@ it('restores the user’s own model and mode without waiting for the agent, so t
   expect([modelBySession[id], permissionModeBySession[id]]).toEqual(['quick', 'default']);
 });
 
+it.each(['delivered', 'refused'] as const)(
+  'restores the user’s own mode if the agent continues by itself after a queued prompt was %s',
+  async (outcome) => {
+    const { id, emit, finish, answer } = busySession('A');
+    useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
+    await finish();
+    if (outcome === 'delivered') {
+      emit({ type: 'streamStart' });
+      await finish();
+    }
+    emit({ type: 'streamStart' });
+    await answer(outcome);
+    expect(useSessionConfigStore.getState().permissionModeBySession[id]).toBe('default');
+  },
+);
+
 it('restores the user’s own model and mode after a reload too, once the turn has ended', async () => {
   const { id, finish } = busySession('A');
   useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');

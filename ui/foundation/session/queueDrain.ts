@@ -101,7 +101,8 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
     // The send returns after its turn, when the next prompt may already be on its way.
     if (holdsDrainWindow(sessionId, token)) closeDrainWindow(sessionId);
     if (result === 'dropped') maybeStartQueueDrain(store, sessionId);
-    if (store.getState().sessions[sessionId]?.streamPhase === 'idle') restoreOwnSettings(sessionId);
+    // The agent may already continue by itself, which must not happen in the mode of the queued prompt.
+    restoreOwnSettings(sessionId, head.id);
   });
 }
 

@@ -14,7 +14,7 @@ const settingsSchema = z.object({ modelId: z.string().optional(), permissionMode
 type Settings = z.output<typeof settingsSchema>;
 
 /** While queued prompts run: the user's own settings, and those that the latest queued prompt uses instead. */
-const borrowedSchema = z.object({ own: settingsSchema, brought: settingsSchema });
+const borrowedSchema = z.object({ own: settingsSchema, brought: settingsSchema, promptId: z.string().optional() });
 type Borrowed = z.output<typeof borrowedSchema>;
 
 /** By session id. Kept in memory too, in case the storage is full. */
@@ -73,9 +73,9 @@ const showError = (error: unknown): void => showToast('error', errorMessage(erro
 /** Shows an error and rejects if the agent doesn't accept the settings. */
 export async function applyQueuedSettings(
   sessionId: string,
-  { modelId, permissionMode }: QueuedMessage,
+  { id: promptId, modelId, permissionMode }: QueuedMessage,
 ): Promise<void> {
-  keepBorrowed(sessionId, { own: ownSettings(sessionId), brought: { modelId, permissionMode } });
+  keepBorrowed(sessionId, { own: ownSettings(sessionId), brought: { modelId, permissionMode }, promptId });
   try {
     // Neither waits for the other. Otherwise, the user may have stopped the queue before the second one is applied.
     await Promise.all([applyModel(sessionId, modelId), applyPermissionMode(sessionId, permissionMode)]);
@@ -85,9 +85,13 @@ export async function applyQueuedSettings(
   }
 }
 
-/** Call this when no queued prompt is running any more. */
-export function restoreOwnSettings(sessionId: string): void {
-  if (!borrowedBy(sessionId)) return;
+/**
+ * Call this when a queued prompt has ended. It does nothing if another one has changed the settings since then. Without
+ * `promptId`, no queued prompt must be running.
+ */
+export function restoreOwnSettings(sessionId: string, promptId?: string): void {
+  const borrowed = borrowedBy(sessionId);
+  if (!borrowed || (promptId && borrowed.promptId !== promptId)) return;
   const { modelId, permissionMode } = ownSettings(sessionId);
   borrowedInMemory.delete(sessionId);
   keepStored(STORAGE_PREFIX + sessionId, undefined);
