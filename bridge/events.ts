@@ -199,7 +199,6 @@ interface MainEvents {
   navigateToSession: { sessionId: string; scope: SessionScope };
   /** Chosen in a preview's context menu. `contextId` names the preview; the selected text may be missing. */
   copyToChat: { contextId: string; selectionText: string | null };
-  addAttachment: { sessionId: string; attachment: FileAttachment };
 
   // The application
   notify: { level: 'info' | 'warn' | 'error'; message: string };

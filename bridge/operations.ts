@@ -191,8 +191,8 @@ export interface Operations {
 
   // Files and attachments
   searchFiles(query: string, cwd?: string): string[];
-  readFileForAttachment(sessionId: string, path: string, startLine?: number, endLine?: number): void;
-  readImageForAttachment(sessionId: string, path: string): void;
+  readFileForAttachment(sessionId: string, path: string, startLine?: number, endLine?: number): FileAttachment;
+  readImageForAttachment(sessionId: string, path: string): FileAttachment;
   stageImageAttachment(bytes: Uint8Array, name: string, mimeType?: string): { blobId: string; mimeType: string };
   stageFileAttachment(bytes: Uint8Array, name: string): FileAttachment;
   pickFiles(defaultPath?: string): string[];

@@ -34,25 +34,17 @@ const stageFileSchema = z.object({ bytes: bytesSchema('file'), name: text });
 type FileRequest = z.output<typeof readFileSchema>;
 
 export function attachmentHandlers(services: IpcServices): Handlers {
-  const { emit, host, attachmentBlobStore, searchService } = services;
+  const { host, attachmentBlobStore, searchService } = services;
   return {
     searchFiles: on(searchSchema, ({ query, cwd }) => searchService.searchFiles(query, cwd)),
-    // These two reply with an event, so that the attachment also reaches a composer that was replaced in the meantime.
-    readFileForAttachment: on(readFileSchema, async (request) => {
-      emit({
-        type: 'addAttachment',
-        sessionId: request.sessionId,
-        attachment: await readFileAttachment(services, request),
-      });
-    }),
-    readImageForAttachment: on(readImageSchema, async ({ sessionId, path }) => {
+    readFileForAttachment: on(readFileSchema, (request) => readFileAttachment(services, request)),
+    readImageForAttachment: on(readImageSchema, async ({ path }) => {
       await requireResponsive(path);
       const bytes = await host.fs.readFile(path);
       addAllocBytes('image_attachment', bytes.length);
       const mimeType = getImageMimeType(path);
       if (!mimeType) throw new Error(`readImageForAttachment: unsupported image type: ${path}`);
-      const blobId = await attachmentBlobStore.put(bytes, { mimeType, name: path });
-      emit({ type: 'addAttachment', sessionId, attachment: { path, mimeType, blobId } });
+      return { path, mimeType, blobId: await attachmentBlobStore.put(bytes, { mimeType, name: path }) };
     }),
     stageImageAttachment: on(stageImageSchema, async ({ bytes, name, mimeType: given }) => {
       addAllocBytes('image_attachment', bytes.length);

@@ -279,8 +279,7 @@ describe('attaching a file', () => {
 
   async function attach(file: string, content: string | Uint8Array, ...lines: number[]): Promise<FileAttachment> {
     await fs.writeFile(file, content);
-    await main.ask('readFileForAttachment', sessionId, file, ...lines);
-    return (await main.next('addAttachment')).attachment;
+    return main.ask('readFileForAttachment', sessionId, file, ...lines);
   }
 
   it('includes short text in the message and refers to files that the agent can read itself', async () => {
@@ -324,8 +323,8 @@ describe('attaching a file', () => {
     expect(copy).toMatchObject({ path: outside, mimeType: 'text/plain', name: 'outside.log', size: 300_000 });
     expect(await fs.readFile(main.root.attachmentBlobStore.blobPath(copy.blobId!), 'utf8')).toHaveLength(300_000);
     await fs.symlink(outside, path.join(workspace, 'link.log'));
-    await main.ask('readFileForAttachment', sessionId, path.join(workspace, 'link.log'));
-    expect((await main.next('addAttachment')).attachment.blobId).toBe(copy.blobId);
+    const linked = await main.ask('readFileForAttachment', sessionId, path.join(workspace, 'link.log'));
+    expect(linked.blobId).toBe(copy.blobId);
     // Only the selected lines are copied, so this is the same copy again.
     const excerpt = await attach(outside, `Before\n${'x'.repeat(300_000)}\nAfter`, 2, 2);
     expect(excerpt).toEqual({ ...copy, startLine: 2, endLine: 2 });

@@ -57,6 +57,14 @@ export function makeUniqueAttachmentPath(candidate: string, present: readonly Fi
   }
 }
 
+/** In place of a blob's id: the main process is still storing the file. */
+export const ARRIVING = 'arriving';
+/** In place of a blob's id: the file can't be attached, so the composer is about to remove it. */
+export const WITHDRAWN = 'withdrawn';
+
+/** Only the page's drafts contain attachments that aren't stored. */
+export const isStored = ({ blobId }: FileAttachment): boolean => blobId !== ARRIVING && blobId !== WITHDRAWN;
+
 export const isImageAttachment = ({ mimeType, data, blobId }: FileAttachment): boolean =>
   Boolean(mimeType?.startsWith('image/') && (data || blobId));
 
@@ -69,9 +77,10 @@ export const REMOTE_FILE_REFUSAL =
   'The agent runs on another machine, so it can only receive images and short text files.';
 
 /** URL for displaying the attachment's image. */
-export function attachmentImageSrc({ mimeType, data, blobId }: FileAttachment): string | undefined {
+export function attachmentImageSrc(attachment: FileAttachment): string | undefined {
+  const { mimeType, data, blobId } = attachment;
   if (data) return `data:${mimeType ?? 'image/png'};base64,${data}`;
-  return blobId ? `${ATTACHMENT_SCHEME}://${blobId}` : undefined;
+  return blobId && isStored(attachment) ? `${ATTACHMENT_SCHEME}://${blobId}` : undefined;
 }
 
 export const renderableImages = (attachments: readonly FileAttachment[]): FileAttachment[] =>

@@ -40,9 +40,12 @@ export function stripLeadingImageReferenceTagManifest(text: string, imageCount: 
   return text;
 }
 
-/** Updates the tags after the images have been reordered. */
+/** Updates the tags after the images have changed. A tag whose new number is 0 is removed, with the space after it. */
 export const renumberImageReferenceTags = (text: string, renumber: (number: number) => number): string =>
-  text.replace(TAG, (_tag, number: string) => imageReferenceTag(renumber(Number(number))));
+  text.replace(new RegExp(`${TAG.source}( ?)`, 'g'), (_tag, old: string, space: string) => {
+    const number = renumber(Number(old));
+    return number === 0 ? '' : imageReferenceTag(number) + space;
+  });
 
 /**
  * A prompt's text as the agent receives and repeats it. Tags become plain text, followed by a space if the next

@@ -4,13 +4,16 @@ import { createRef, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { VexelApi } from '@/bridge/operations';
 import { COMPOSER_GESTURE_BINDINGS } from '@/shared/constants/preferences';
+import type { FileAttachment } from '@/shared/types/attachment';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { arrivingAttachment } from '@/ui/foundation/session/draftAttachments';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
-import { newSessionDraft } from '@/ui/foundation/session/testing/testSession';
+import { newSessionDraft, testSession } from '@/ui/foundation/session/testing/testSession';
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { unsentOperations } from '@/test/support/unsentPrompts';
+import { attachFiles } from './attachFiles';
 import { Composer, type ComposerProps } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { EmptyStateComposer } from './EmptyStateComposer';
@@ -29,12 +32,9 @@ function compose(props: Partial<ComposerProps>) {
   const called: string[] = [];
   const editorRef = createRef<RichEditorHandle>();
   const call = (name: string) => () => void called.push(name);
-  // Files that an earlier test left unfinished belong to another draft.
-  const draftKey = crypto.randomUUID();
   const element = (more?: Partial<ComposerProps>) => (
     <Composer
       scope="chat"
-      draftKey={draftKey}
       editorRef={editorRef}
       value="hello"
       onSubmit={call('submit')}
@@ -128,26 +128,34 @@ it('shows what its buttons and keys do', () => {
 });
 
 it('attaches files one at a time under unique names, and sends nothing until then', async () => {
-  const attached: string[] = [];
+  const { id, store, session } = testSession();
+  store.getState().setActiveSession(id);
+  store.getState().addAttachment(id, { path: 'a.png' });
+  const stored: string[] = [];
   let finish = () => {};
-  const onAttachFile = (file: File, name: string) => {
-    attached.push(name);
-    if (file.size === 0) return Promise.reject(new Error('File is empty.'));
-    return new Promise<string>((resolve) => (finish = () => resolve(name)));
+  const storeFile = ({ name }: File) => {
+    stored.push(name);
+    if (name === 'folder') return Promise.reject(new Error("It's a folder."));
+    return new Promise<FileAttachment>((resolve) => (finish = () => resolve({ path: name, content: '' })));
   };
-  const { press, called } = compose({ onAttachFile, attachments: [{ path: 'a.png' }] });
-  const files = [new File(['1'], 'a.png'), new File(['2'], 'a.png'), new File([], 'empty'), new File(['3'], 'never')];
+  const onAttachFiles = (files: readonly File[]) => attachFiles(store, id, files, storeFile);
+  const onRemoveAttachment = (key: string) => store.getState().removeAttachment(id, key);
+  const { press, called, change } = compose({ onAttachFiles, onRemoveAttachment });
+  store.subscribe(() => change({ attachments: session().attachments }));
+  const files = ['a.png', 'a.png', 'folder', 'never'].map((name) => new File(['1'], name));
   const dataTransfer = { files, types: ['Files'] };
   // False if the event was handled.
   expect(fireEvent.dragEnter(screen.getByRole('textbox'), { dataTransfer })).toBe(false);
   fireEvent.drop(screen.getByRole('textbox'), { dataTransfer });
-  await expect.poll(() => attached).toEqual(['a (1).png']);
+  await expect.poll(() => stored).toEqual(['a.png']);
   await press();
   expect(called).toEqual([]);
   await act(async () => finish());
   await act(async () => finish());
-  await expect.poll(() => toast).toHaveBeenCalledWith('error', 'File is empty.');
-  expect(attached).toEqual(['a (1).png', 'a (2).png', 'empty']);
+  await expect.poll(() => toast).toHaveBeenCalledWith('error', "It's a folder.");
+  expect(stored).toEqual(['a.png', 'a.png', 'folder']);
+  expect(session().attachments.map(({ path }) => path)).toEqual(['a.png', 'a (1).png', 'a (2).png']);
+  expect(called).toEqual([]);
   await press();
   expect(called).toEqual(['submit']);
 });
@@ -156,40 +164,33 @@ it.each([
   { name: 'sends', key: undefined, called: ['steer'] },
   { name: 'keeps, if the user types more,', key: 'a', called: [] },
   { name: 'keeps, if the user types more with an input method,', key: 'Process', called: [] },
-])('$name a prompt whose Enter was pressed before its image was attached', async ({ key, called: expected }) => {
-  let finish = () => {};
-  const onAttachFile = () => new Promise<string>((resolve) => (finish = () => resolve('a.png')));
-  const { press, called, change } = compose({ onAttachFile });
-  const field = screen.getByRole('textbox');
-  fireEvent.drop(field, { dataTransfer: { files: [new File(['1'], 'a.png')], types: ['Files'] } });
-  await act(async () => {});
+])('$name a prompt whose Enter was pressed before its image was stored', async ({ key, called: expected }) => {
+  const { press, called, change } = compose({ attachments: [arrivingAttachment(new File(['1'], 'a.png'))] });
   await press({ ctrlKey: true });
-  if (key) fireEvent.keyDown(field, { key });
-  await act(async () => finish());
+  if (key) fireEvent.keyDown(screen.getByRole('textbox'), { key });
   expect(called).toEqual([]);
   await act(async () => change({ attachments: [{ path: 'a.png', mimeType: 'image/png', blobId: 'a' }] }));
   expect(called).toEqual(expected);
 });
 
 it('attaches only images from the clipboard, and names the other files', async () => {
-  const attached: string[] = [];
-  compose({ onAttachFile: async (_file, name) => void attached.push(name) as undefined });
-  const files = [
+  const onAttachFiles = vi.fn(async () => {});
+  compose({ onAttachFiles });
+  const [plan, shot] = [
     new File(['1'], 'plan.pdf', { type: 'application/pdf' }),
     new File(['2'], 'shot.png', { type: 'image/png' }),
   ];
-  await act(
-    async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files, getData: () => '' } }),
-  );
+  const clipboardData = { files: [plan, shot], getData: () => '' };
+  await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData }));
   expect(toast.mock.calls).toEqual([['error', 'Only images can be pasted into the conversation (plan.pdf).']]);
-  expect(attached).toEqual(['shot.png']);
+  expect(onAttachFiles.mock.calls).toEqual([[[shot]]]);
 });
 
 it.each([
-  [() => Promise.resolve('pasted-text.txt'), 'info', 'Pasted text (40,000 chars) was added as an attachment.'],
+  [() => Promise.resolve(), 'info', 'Pasted text (40,000 chars) was added as an attachment.'],
   [() => Promise.reject(new Error('Disk full')), 'error', expect.stringMatching(/^Could not attach the pasted text/)],
-])('reports what happened to a long paste (%#)', async (onAttachFile, ...notices) => {
-  compose({ onAttachFile });
+])('reports what happened to a long paste (%#)', async (onAttachFiles, ...notices) => {
+  compose({ onAttachFiles });
   const getData = (type: string) => (type === 'text/plain' ? 'x'.repeat(40_000) : '');
   await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files: [], getData } }));
   await expect.poll(() => toast.mock.calls).toEqual([notices]);

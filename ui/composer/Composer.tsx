@@ -6,11 +6,13 @@ import {
   useEffect,
   useEffectEvent,
   useImperativeHandle,
+  useLayoutEffect,
   useMemo,
   useRef,
   type ReactNode,
   type Ref,
 } from 'react';
+import { flushSync } from 'react-dom';
 import {
   COMPOSER_GESTURE_BINDINGS,
   type ComposerAction,
@@ -18,14 +20,20 @@ import {
   DEFAULT_COMPOSER_GESTURE,
 } from '@/shared/constants/preferences';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attachments';
+import {
+  attachmentKey,
+  isStored,
+  isSupportedImagePath,
+  partitionAttachments,
+  WITHDRAWN,
+} from '@/shared/utils/attachments';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { cn } from '@/ui/foundation/kit/cn';
-import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
+import { RemoteFileError } from './attachFiles';
 import { AttachmentThumb } from './attachments';
 import { extractBugReportText, extractCompactInstructions } from './clientCommands';
 import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar, type ToolbarOptions } from './controls';
@@ -33,8 +41,6 @@ import { ComposerAttachmentsContext } from './editor/chips/attachmentChips';
 import { COMPOSING_KEYS } from './editor/chips/chipKeys';
 import { ImageReferencePlugin } from './editor/chips/ImageReferencePlugin';
 import { RichEditor, type RichEditorHandle, type SuggestionOptions } from './editor/RichEditor';
-import { RemoteFileError } from './stageAttachments';
-import { useAttachFiles, type AttachFile } from './useAttachFiles';
 
 export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
   className?: string;
@@ -69,7 +75,13 @@ export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
   keyBinding?: ComposerGestureBinding;
 
   attachments?: readonly FileAttachment[];
-  onAttachFile?: AttachFile;
+  /**
+   * Adds the files to the attachments immediately, and resolves when they are stored. If this rejects, the error's message
+   * is shown to the user.
+   */
+  onAttachFiles?(files: readonly File[]): Promise<void>;
+  /** The host mentions files on disk by their path, instead of attaching them. */
+  mentionsFiles?: boolean;
   onRemoveAttachment?(key: string): void;
 
   /** Shown across the top of the composer. */
@@ -123,7 +135,8 @@ export function Composer(props: ComposerProps) {
     permissionModes,
     onPermissionModeChange,
     attachments = NO_ATTACHMENTS,
-    onAttachFile,
+    onAttachFiles,
+    mentionsFiles = false,
     onRemoveAttachment,
     header,
     contextUsage,
@@ -132,15 +145,20 @@ export function Composer(props: ComposerProps) {
   } = props;
   const editor = useRef<RichEditorHandle>(null);
   useImperativeHandle(editorRef, () => editor.current!);
-  const { attachFiles, isAttaching, earlyEnterRef, pendingRefPaths, onRefsInserted } = useAttachFiles(
-    editor,
-    draftKey,
-    attachments,
-    onAttachFile,
-  );
-  const isBlocked = disabled || !canSubmit || isAttaching || value.trim() === '';
+  const latestAttach = useRef(onAttachFiles);
+  useLayoutEffect(() => {
+    latestAttach.current = onAttachFiles;
+  });
+  /**
+   * The action of an Enter that was pressed while files were being stored. The prompt is sent once it is complete. If a
+   * file can't be stored, the Enter is ignored.
+   */
+  const earlyEnter = useRef<ComposerAction>(undefined);
+  const isComplete = attachments.every(isStored);
+  const isBlocked = disabled || !canSubmit || !isComplete || value.trim() === '';
   const removeAttachment = useCallback(
     (key: string) => {
+      earlyEnter.current = undefined;
       // The removed button may have had the focus.
       editor.current?.focus();
       onRemoveAttachment?.(key);
@@ -149,19 +167,16 @@ export function Composer(props: ComposerProps) {
   );
   const draftAttachments = useMemo(() => ({ attachments, removeAttachment }), [attachments, removeAttachment]);
 
-  const attach = useCallback(
-    (files: readonly File[]) => {
-      if (files.length === 0) return;
-      attachFiles(files).then(
-        () => announce(`Attached ${files.map(({ name }) => showInvisibleCharacters(name)).join(', ')}`),
-        (error: unknown) => {
-          console.error('[Composer] failed to attach files:', loggableError(error));
-          showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');
-        },
-      );
-    },
-    [attachFiles],
-  );
+  const attach = useCallback((files: readonly File[]) => {
+    if (files.length === 0) return;
+    latestAttach.current?.(files).then(
+      () => announce(`Attached ${files.map(({ name }) => showInvisibleCharacters(name)).join(', ')}`),
+      (error: unknown) => {
+        console.error('[Composer] failed to attach files:', loggableError(error));
+        showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');
+      },
+    );
+  }, []);
 
   const attachPicked = useCallback(
     (files: readonly File[]) => {
@@ -204,15 +219,21 @@ export function Composer(props: ComposerProps) {
   );
 
   const submitEarly = useEffectEvent(() => {
-    const action = earlyEnterRef.current;
-    earlyEnterRef.current = undefined;
+    const action = earlyEnter.current;
+    earlyEnter.current = undefined;
     if (action && !isBlocked) submit(action);
   });
   useEffect(() => {
     // If the user has left this draft since an early Enter, that Enter no longer counts.
-    earlyEnterRef.current = undefined;
-  }, [earlyEnterRef]);
-  const isComplete = !isAttaching && pendingRefPaths.size === 0;
+    earlyEnter.current = undefined;
+  }, [draftKey]);
+  useEffect(() => {
+    for (const attachment of attachments.filter(({ blobId }) => blobId === WITHDRAWN)) {
+      earlyEnter.current = undefined;
+      // The editor then removes the reference too.
+      onRemoveAttachment?.(attachmentKey(attachment));
+    }
+  }, [attachments, onRemoveAttachment]);
   useEffect(() => {
     if (isComplete) submitEarly();
   }, [isComplete]);
@@ -221,7 +242,7 @@ export function Composer(props: ComposerProps) {
     // This key was held down when the editor received the focus, for example after it had answered a request.
     if (repeat) return;
     const action = metaKey || ctrlKey ? keyBinding.secondaryAction : keyBinding.primaryAction;
-    if (isAttaching) earlyEnterRef.current = action;
+    if (!isComplete) earlyEnter.current = action;
     else if (!isBlocked) submit(action);
   }
 
@@ -239,7 +260,7 @@ export function Composer(props: ComposerProps) {
     const file = html
       ? new File([html], PASTED_HTML_FILE_NAME, { type: 'text/html' })
       : new File([text], PASTED_TEXT_FILE_NAME, { type: 'text/plain' });
-    attachFiles([file]).then(
+    onAttachFiles?.([file]).then(
       () => showToast('info', `Pasted text (${text.length.toLocaleString('en-US')} chars) was added as an attachment.`),
       (error: unknown) => {
         console.error('[Composer] failed to attach pasted text:', loggableError(error));
@@ -263,7 +284,7 @@ export function Composer(props: ComposerProps) {
         className="flex min-h-0 flex-col rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
         onKeyDownCapture={({ key }) => {
           // The user continues to type, so an earlier Enter no longer counts.
-          if (key.length === 1 || TYPING_KEYS.includes(key)) earlyEnterRef.current = undefined;
+          if (key.length === 1 || TYPING_KEYS.includes(key)) earlyEnter.current = undefined;
         }}
         // The whole card accepts files. Otherwise a file dropped beside the text would replace the page.
         onDragEnter={acceptFiles}
@@ -273,8 +294,9 @@ export function Composer(props: ComposerProps) {
           if (files.length === 0) return;
           event.preventDefault();
           if (disabled) return;
-          attach(files);
-          // The user continues to type. If this came first, `attach` would use the caret of a text that they had left.
+          // The references are inserted before the focus moves, because the user may have left the caret elsewhere.
+          flushSync(() => attach(files));
+          // The user continues to type.
           editor.current?.focus();
         }}
       >
@@ -284,11 +306,7 @@ export function Composer(props: ComposerProps) {
           </div>
         )}
         <div className="flex min-h-0 flex-col px-4 pt-3">
-          <ComposerAttachmentsRow
-            attachments={attachments}
-            onRemove={onRemoveAttachment && removeAttachment}
-            isAttaching={isAttaching}
-          />
+          <ComposerAttachmentsRow attachments={attachments} onRemove={onRemoveAttachment && removeAttachment} />
           <ComposerAttachmentsContext value={draftAttachments}>
             <RichEditor
               ref={editor}
@@ -296,7 +314,7 @@ export function Composer(props: ComposerProps) {
               onChange={onChange}
               onKeyDown={handleEnter}
               onPaste={handlePaste}
-              onOversizedPaste={onAttachFile && handleOversizedPaste}
+              onOversizedPaste={onAttachFiles && handleOversizedPaste}
               title={title}
               placeholder={placeholder}
               autoFocus={autoFocus}
@@ -308,13 +326,7 @@ export function Composer(props: ComposerProps) {
               filePrefix={props.filePrefix}
               onFileSearchChange={props.onFileSearchChange}
               onFileChipClick={props.onFileChipClick}
-              plugins={
-                <ImageReferencePlugin
-                  attachments={attachments}
-                  pendingRefPaths={pendingRefPaths}
-                  onRefsInserted={onRefsInserted}
-                />
-              }
+              plugins={<ImageReferencePlugin attachments={attachments} mentionsFiles={mentionsFiles} />}
             />
           </ComposerAttachmentsContext>
         </div>
@@ -356,16 +368,14 @@ export function Composer(props: ComposerProps) {
 interface ComposerAttachmentsRowProps {
   attachments: readonly FileAttachment[];
   onRemove?(key: string): void;
-  isAttaching: boolean;
 }
 
 const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({
   attachments,
   onRemove,
-  isAttaching,
 }: ComposerAttachmentsRowProps) {
   const { imageAttachments } = partitionAttachments(attachments);
-  if (imageAttachments.length === 0 && !isAttaching) return null;
+  if (imageAttachments.length === 0) return null;
   return (
     <div className="mb-2 flex max-h-30 shrink-0 flex-wrap items-center gap-2 overflow-x-hidden overflow-y-auto pt-1.5 pr-1.5 pb-0.5 low:max-h-14">
       {imageAttachments.map((image, index) => (
@@ -377,7 +387,6 @@ const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({
           onRemove={onRemove}
         />
       ))}
-      {isAttaching && <Spinner className="text-muted-foreground" />}
     </div>
   );
 });

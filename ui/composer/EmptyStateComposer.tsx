@@ -15,24 +15,24 @@ import { announceWhenSeen } from '@/ui/foundation/kit/StatusRegion';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { newSessionDraftId } from '@/ui/foundation/session/drafts';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import { hasDraft } from '@/ui/foundation/session/sessionRecord';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
+import { attachFiles, stageFile } from './attachFiles';
 import { useAutoModelTooltipOverlay } from './autoModelCard';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
 import { projectIdsWithDraft, promptOnItsWay, useShownDraft } from './composeDraft';
 import { Composer } from './Composer';
 import { $getOutsideFiles } from './editor/fileMentions';
 import type { RichEditorHandle } from './editor/RichEditor';
-import { makeInlineAttachHandler } from './inlineAttach';
+import { mentionOrStage } from './inlineAttach';
 import { useGitStart, useRepoProblem } from './launch/branches';
 import { launchEnvironment } from './launch/environment';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
 import { isLaunchProject, useLaunchProject } from './launch/projectState';
 import type { NewSessionInput } from './newSession';
-import { addStaged, stageAttachment } from './stageAttachments';
-import type { AttachFile } from './useAttachFiles';
 
 const MODE_COPY = {
   chat: { title: 'New chat prompt input', placeholder: 'Ask anything…' },
@@ -47,10 +47,10 @@ export interface EmptyStateComposerProps {
   mode: keyof typeof MODE_COPY;
   /**
    * Creates the session and passes it the first prompt, which may take as long as a checkout. The composer is emptied
-   * immediately; text typed since then belongs to the new session. Resolves with the session's id if the session has
-   * replaced the composer. Rejects if no session was created: the draft then returns, and the user sees an error.
+   * immediately; text typed since then belongs to the new session. Rejects if no session was created: the draft then
+   * returns, and the user sees an error.
    */
-  onSubmit(input: NewSessionInput): Promise<string | undefined> | void;
+  onSubmit(input: NewSessionInput): Promise<void> | void;
 }
 
 export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) {
@@ -96,28 +96,29 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const cwd = usePrewarmCommandDiscovery(mode, projectId, mode === 'code' ? isWorktree : undefined);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
   const editor = useRef<RichEditorHandle>(null);
-  // The session that has replaced this composer, by the draft that it came from.
-  const successors = useRef(new Map<string, string>());
   const autoModelCard = useAutoModelTooltipOverlay(model, editor);
   // The card would cover what the user types.
   const hasRoomForCard = mode === 'code' && text === '' && !isSubmitting;
   const { result: folderTrust, trust } = usePathTrust(projectId);
   const openFile = useOpenFile(project?.folderPath);
-  const { stage, ...handlers } = useMemo(() => {
+  const handlers = useMemo(() => {
     const { choose, removeAttachment } = store.getState();
     return {
       onModelChange: (chosen: string) => choose(draftId, { model: chosen }),
       onPermissionModeChange: (chosen: string) => choose(draftId, { permissionMode: chosen as PermissionMode }),
       onRemoveAttachment: (key: string) => removeAttachment(draftId, key),
-      async stage(file: File, name: string) {
-        const attachment = await stageAttachment(file, name, isRemote);
-        return addStaged(store, successors.current.get(draftId) ?? draftId, attachment);
-      },
     };
-  }, [store, draftId, isRemote]);
-  const attachFile: AttachFile = (file, name, getPlace) =>
-    // A remote agent can't read local files by their path.
-    isRemote ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name, getPlace);
+  }, [store, draftId]);
+
+  function attach(files: readonly File[]): Promise<void> {
+    const { sessions, activeSessionId } = store.getState();
+    // While the user was choosing the files, the new session may have appeared, and has then taken the text with it.
+    const isReplaced = !editor.current && !hasDraft(sessions[draftId]!);
+    return attachFiles(store, (isReplaced && activeSessionId) || draftId, files, (file, id) =>
+      // A remote agent can't read local files by their path.
+      isRemote ? stageFile(file, true) : mentionOrStage(file, id, editor, paths),
+    );
+  }
 
   /** The names of the files that the agent would have to read on this computer. */
   const localFiles = (): string[] => [
@@ -140,7 +141,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     try {
       // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
       await fetchParts();
-      const successor = await onSubmit({
+      await onSubmit({
         promptId: sent.id,
         firstPrompt: sent.prompt.trim(),
         permissionMode,
@@ -153,7 +154,6 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         isWorktree: !!repoFolder && isWorktree,
         baseRef: repoFolder && (draft?.choices?.branch ?? shownRef ?? CHECKED_OUT),
       });
-      if (successor) successors.current.set(draftId, successor);
       settleFirstPrompt(sent, true);
     } catch (error) {
       console.error('Failed to submit', loggableError(error));
@@ -194,7 +194,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         permissionMode={permissionMode}
         attachments={draft?.attachments}
         {...handlers}
-        onAttachFile={attachFile}
+        onAttachFiles={attach}
+        mentionsFiles={!isRemote}
         onFileChipClick={(path) =>
           openFile(path.startsWith(paths.filePrefix) ? path.slice(paths.filePrefix.length) : path)
         }

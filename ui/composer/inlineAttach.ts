@@ -3,33 +3,22 @@ import type { RefObject } from 'react';
 import { isSupportedImagePath } from '@/shared/utils/attachments';
 import { relativizeToRoot } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
-import { insertFileChipIntoEditor } from './editor/fileMentions';
-import type { Place } from './editor/place';
+import type { Arrival } from '@/ui/foundation/session/types';
+import { stageFile } from './attachFiles';
+import { mentionAttachedFile } from './editor/fileMentions';
 import type { RichEditorHandle, SuggestionOptions } from './editor/RichEditor';
-import type { AttachFile } from './useAttachFiles';
 
-type EditorRef = RefObject<RichEditorHandle | null>;
-
-async function insertChipIfInlineAttachable(
+/** Stores images, data that isn't on disk, and files for a draft that is no longer shown. */
+export async function mentionOrStage(
   file: File,
-  editorRef: EditorRef,
+  id: string,
+  editorRef: RefObject<RichEditorHandle | null>,
   { fileSearchCwd, filePrefix }: SuggestionOptions,
-  getPlace: () => Place | undefined,
-): Promise<boolean> {
-  if (isSupportedImagePath(file.name)) return false;
+): Promise<Arrival> {
+  if (isSupportedImagePath(file.name)) return stageFile(file, false);
   const path = await ipc.getPathForFile(file);
-  const place = getPlace();
-  if (!path || !place || !editorRef.current) return false;
   const relative = relativizeToRoot(path, fileSearchCwd);
   const mentioned = relative === path ? path : `${filePrefix}${relative}`;
-  insertFileChipIntoEditor(editorRef.current.getEditor(), mentioned, place);
-  return true;
+  const isMentioned = editorRef.current && mentionAttachedFile(editorRef.current.getEditor(), id, mentioned);
+  return isMentioned ? 'mentioned' : stageFile(file, false);
 }
-
-/** Images, data that isn't on disk, and files for a draft that is no longer shown are passed to `onFallback`. */
-export const makeInlineAttachHandler =
-  (editorRef: EditorRef, options: SuggestionOptions, onFallback: AttachFile): AttachFile =>
-  async (file, suggestedName, getPlace) =>
-    (await insertChipIfInlineAttachable(file, editorRef, options, getPlace))
-      ? undefined
-      : onFallback(file, suggestedName, getPlace);

@@ -208,6 +208,34 @@ it('gives file paths relative to the folder in which the agent will work in a la
   expect(text()).toBe('notes.txt src/cart.ts ');
 });
 
+it('mentions files on disk where they were dropped, beside a picture, and attaches data that only the page has', async () => {
+  answers!.getPathForFile = ({ name }: File) => (name === 'memory.txt' ? '' : `/${name}`);
+  answers!.stageFileAttachment = (_bytes: Uint8Array, path: string) => ({ path, content: 'Hi' });
+  answers!.stageImageAttachment = () => ({ blobId: 'a', mimeType: 'image/png' });
+  await show();
+  const { write, read } = newSessionDraft(store, 'shop');
+  act(() => write('Compare with this'));
+  const field = screen.getByRole('textbox');
+  const select = () => void $getRoot().getAllTextNodes()[0]!.select(7, 7);
+  await act(async () => getNearestEditorFromDOMNode(field)!.update(select));
+  const files = ['memory.txt', 'a.txt', 'a.png', 'b.txt'].map((name) => new File(['Hi'], name));
+  await act(async () => void fireEvent.drop(field, { dataTransfer: { files, types: ['Files'] } }));
+  await expect.poll(read).toBe('Compare /a.txt ⟦Image 1⟧ /b.txt with this');
+  expect(field.textContent).toBe('Compare a.txt Image #1 b.txt with thismemory.txt');
+});
+
+it('leaves the caret after several files that it has mentioned', async () => {
+  answers!.getPathForFile = ({ name }: File) => `/${name}`;
+  await show();
+  const field = screen.getByRole('textbox');
+  const files = ['a.txt', 'b.txt', 'c.txt'].map((name) => new File(['Hi'], name));
+  await act(async () => void fireEvent.drop(field, { dataTransfer: { files, types: ['Files'] } }));
+  const { read } = newSessionDraft(store, 'shop');
+  await expect.poll(read).toBe('/a.txt /b.txt /c.txt ');
+  await act(async () => getNearestEditorFromDOMNode(field)!.update(() => $getSelection()!.insertText('explain')));
+  expect(read()).toBe('/a.txt /b.txt /c.txt explain');
+});
+
 it('mentions a file where the user has dropped it, not inside a word that was typed since', async () => {
   let findPath: ((path: string) => void) | undefined;
   answers!.getPathForFile = () => new Promise((resolve) => (findPath = resolve));
@@ -250,7 +278,7 @@ it('attaches files to the prompt they were dropped on, and sends no other prompt
   await finishNext();
   await finishNext();
   await expect.poll(() => drafts.map(({ id }) => store.getState().sessions[id]!.attachments.length)).toEqual([3, 0]);
-  expect(drafts.map(({ read }) => read())).toEqual(drafts.map(({ id }) => `For ${id}`));
+  expect(drafts.map(({ read }) => read())).toEqual(['For new:code:shop ⟦Image 1⟧ ⟦Image 2⟧ ', 'For new:code:tools']);
   expect(submitted).toEqual([]);
 
   await dropAndPressEnter('c.png');

@@ -202,7 +202,6 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
   agentStatus: routeSessionEvent,
   loadMessages: routeSessionEvent,
   restoreDraft: routeSessionEvent,
-  addAttachment: routeSessionEvent,
   cwd: routeCwd,
 
   // Requests from a session or from one of its subagents

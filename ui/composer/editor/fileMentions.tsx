@@ -11,7 +11,7 @@ import { fileIconKey, renderFileIcon } from './chips/icons';
 import { $createInlineObjectNode, type InlineObjectNode } from './chips/InlineObjectNode';
 import { useChipActivation } from './chips/useChipActivation';
 import { updateWithoutUndoStep } from './hostText';
-import { $insertAtPlace, type Place } from './place';
+import { $addSpacesAround } from './insertAttached';
 import { InlineTextTrigger } from './typeahead/InlineTextTrigger';
 import type { Trigger, TriggerMatch } from './typeahead/triggerMatch';
 
@@ -60,9 +60,16 @@ export const $getOutsideFiles = (): string[] =>
     .filter((chip) => chip.getObjectType() === 'file' && isAbsolutePath(chip.getPayload()))
     .map((chip) => fileBaseName(chip.getPayload()));
 
-export function insertFileChipIntoEditor(editor: LexicalEditor, path: string, place: Place): void {
-  editor.update(() => $insertAtPlace(createFileChipNode(path), place), { tag: HISTORY_PUSH_TAG });
-  editor.focus();
+/**
+ * Mentions an attached file where its island is, which disappears with the attachment. Without a path, the island moves to
+ * the end, like any other. Returns whether the file is mentioned, which it isn't if the editor shows another draft.
+ */
+export function mentionAttachedFile(editor: LexicalEditor, attachmentId: string, path: string): boolean {
+  const island = editor.read(() => $getChips().find((chip) => chip.getAttachmentId() === attachmentId));
+  if (!island) return false;
+  const mention = () => (path ? $addSpacesAround(island.insertAfter(createFileChipNode(path))) : island.remove());
+  editor.update(mention, { tag: HISTORY_PUSH_TAG, discrete: true });
+  return path !== '';
 }
 
 /** The results of the latest search in the folder. They stay while the next search is running, and if it fails. */

@@ -12,9 +12,9 @@ import { createRef } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { create } from 'zustand';
 import { fileIconKey } from './chips/icons';
-import { InlineObjectNode } from './chips/InlineObjectNode';
-import { insertFileChipIntoEditor } from './fileMentions';
-import { placeOfCaret } from './place';
+import { $createInlineObjectNode, InlineObjectNode } from './chips/InlineObjectNode';
+import { mentionAttachedFile } from './fileMentions';
+import { $insertAtCaret } from './insertAttached';
 import { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichEditor';
 
 const searchFiles = vi.hoisted(() => vi.fn<(query: string, cwd?: string) => Promise<string[]>>());
@@ -50,12 +50,19 @@ async function write(props: Partial<RichEditorProps> = {}) {
     type: (text: string) => edit(() => ($getSelection() ?? $getRoot().selectEnd()).insertRawText(text)),
     /** False if the editor has handled the key. */
     press: (key: string, init: KeyboardEventInit = {}) => act(async () => fireEvent.keyDown(field, { key, ...init })),
+    /** Mentions a file that has just been attached. */
+    mention: (path: string) =>
+      act(async () => {
+        const island = { objectType: 'file-island', payload: '', attachmentId: 'new' } as const;
+        editor.update(() => $insertAtCaret($createInlineObjectNode(island), true), { discrete: true });
+        mentionAttachedFile(editor, 'new', path);
+      }),
     undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),
     chips: () => editor.read(() => $nodesOfType(InlineObjectNode).map((chip) => chip.getPayload())),
     selectChip: () =>
       edit(() => {
         const selection = $createNodeSelection();
-        selection.add($nodesOfType(InlineObjectNode)[0]!.getKey());
+        selection.add($nodesOfType(InlineObjectNode).at(-1)!.getKey());
         $setSelection(selection);
       }),
   };
@@ -155,7 +162,7 @@ it('keeps one paragraph when a chip is the first thing after a sent prompt', asy
   const prompt = await write();
   await prompt.type('sent');
   await prompt.set({ value: '' });
-  await act(async () => insertFileChipIntoEditor(prompt.editor, 'a.ts', placeOfCaret(prompt.editor)));
+  await prompt.mention('a.ts');
   expect(prompt.editor.read(() => $getRoot().getTextContent())).toBe('a.ts ');
 });
 
@@ -192,7 +199,7 @@ it('filters the known files immediately, searches after a pause, and uses the la
 it('separates a file from the word before it, and opens it without sending', async () => {
   const onFileChipClick = vi.fn();
   const prompt = await write({ value: 'read', onFileChipClick });
-  await act(async () => insertFileChipIntoEditor(prompt.editor, 'docs/Notes.MD', placeOfCaret(prompt.editor)));
+  await prompt.mention('docs/Notes.MD');
   expect(prompt.value()).toBe('read docs/Notes.MD ');
   expect(screen.getByRole('button', { name: 'Open file Notes.MD' }).title).toBe('docs/Notes.MD');
   await prompt.selectChip();

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMeta } from '@/shared/types/session';
+import { ARRIVING, isStored } from '@/shared/utils/attachments';
 import { unsentOperations } from '@/test/support/unsentPrompts';
 import { route } from '../eventDispatcher';
 import { useChatStore } from '../session/sessionStore';
@@ -12,13 +13,14 @@ vi.mock('../toast');
 
 const readFileForAttachment = vi.fn();
 const target = { sessionId: 's', cwd: '/work/', filePath: 'docs/a.md' };
+const read = { ok: true, data: { path: '/work/docs/a.md', content: '# A' } };
 const draft = () => useChatStore.getState().sessions.s!.draft;
 const isDrawerOpen = () => !!useChatWorkPanelStore.getState().filesDrawerOpen.s;
 
 beforeEach(() => {
   vi.stubGlobal('vexel', { ...unsentOperations, readFileForAttachment });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  readFileForAttachment.mockReset().mockResolvedValue({ ok: true });
+  readFileForAttachment.mockReset().mockResolvedValue(read);
   useChatStore.getState().setActiveSession('s');
   useChatStore.getState().setDraft('s', 'Look:');
   useChatWorkPanelStore.getState().setFilesDrawerOpen('s', true);
@@ -29,11 +31,12 @@ afterEach(() => vi.restoreAllMocks());
 it('attaches the previewed file, and quotes the selection below any text typed in the meantime', async () => {
   readFileForAttachment.mockImplementation(async () => {
     useChatStore.getState().setDraft('s', 'Look here:');
-    return { ok: true };
+    return read;
   });
   route({ type: 'copyToChat', contextId: 'preview', selectionText: 'a\r\n\r\n b\r\n\r\n' });
   await expect.poll(draft).toBe('Look here:\n\n> a\n>\n>  b');
   expect(readFileForAttachment).toHaveBeenCalledExactlyOnceWith('s', '/work/docs/a.md', undefined, undefined);
+  expect(useChatStore.getState().sessions.s!.attachments).toEqual([read.data]);
   expect(isDrawerOpen()).toBe(false);
 });
 
@@ -41,6 +44,19 @@ it('attaches only the lines selected in the code, and does not quote white space
   await copyPreviewToChat(target, { selectionText: ' \n', range: { startLine: 3, endLine: 5 } });
   expect(readFileForAttachment).toHaveBeenCalledExactlyOnceWith('s', '/work/docs/a.md', 3, 5);
   expect(draft()).toBe('Look:');
+});
+
+it('adds each excerpt to the draft before it has been read, and the same lines only once', async () => {
+  const attachments = () => useChatStore.getState().sessions.s!.attachments;
+  useChatStore.getState().discardDraft('s');
+  const excerpt = { ...read.data, startLine: 3, endLine: 5 };
+  readFileForAttachment.mockResolvedValue({ ok: true, data: excerpt });
+  const copying = copyPreviewToChat(target, { range: { startLine: 3, endLine: 5 } });
+  expect(attachments()).toMatchObject([{ name: 'a.md', blobId: ARRIVING }]);
+  await copying;
+  expect(attachments()).toEqual([excerpt]);
+  await copyPreviewToChat(target, { range: { startLine: 3, endLine: 5 } });
+  expect(attachments().filter(isStored)).toEqual([excerpt]);
 });
 
 it('says why a file could not be attached, and leaves the draft unchanged', async () => {

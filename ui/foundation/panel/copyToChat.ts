@@ -1,10 +1,11 @@
 // "Copy to chat": adds the file that is open in a panel to the session's composer, and quotes the selected text. Each
 // preview registers itself under an id, which the window's context menu reports.
 import type { MainEventOf } from '@/bridge/events';
-import { toAbsolutePath } from '@/shared/utils/filePaths';
+import { fileBaseName, toAbsolutePath } from '@/shared/utils/filePaths';
 import { isInTerminal } from '@/shared/utils/sessions';
 import { errorMessage, loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
+import { arrivingAttachment } from '../session/draftAttachments';
 import type { ModeSessionStore } from '../session/sessionStore';
 import { streamStoreOwningSessionId } from '../session/sessionStores';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
@@ -47,10 +48,15 @@ export async function copyPreviewToChat(
   const quoted = selectionText?.trim() ? selectionText : undefined;
   const store = streamStoreOwningSessionId(sessionId);
   if (quoted && !store) console.warn('copyToChat: no stream store owns session', sessionId);
+  // The prompt waits for it, as for a dropped file.
+  const arriving = arrivingAttachment({ name: fileBaseName(filePath) });
+  store?.getState().addAttachment(sessionId, arriving);
   try {
-    // The attachment itself arrives as an event.
-    await ipc.readFileForAttachment(sessionId, toAbsolutePath(cwd, filePath), range?.startLine, range?.endLine);
+    const path = toAbsolutePath(cwd, filePath);
+    const attachment = await ipc.readFileForAttachment(sessionId, path, range?.startLine, range?.endLine);
+    store?.getState().settleAttachment(arriving.path, attachment);
   } catch (error) {
+    store?.getState().settleAttachment(arriving.path, 'failed');
     console.warn('copyToChat: attach failed', loggableError(error));
     showToast('error', `Copy to chat failed for ${filePath}: ${errorMessage(error)}`);
     return;

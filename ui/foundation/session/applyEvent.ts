@@ -12,7 +12,7 @@ import { askApproval, askElicitation, withoutApprovals, withoutElicitations } fr
 import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
 import { restoreOwnSettings } from './queuedSettings';
 import * as around from './sessionEvents';
-import { updateKnownSession, updateSession } from './sessionRecord';
+import { updateSession } from './sessionRecord';
 import * as steering from './steering';
 import * as tools from './toolCallEvents';
 import * as turn from './turnEvents';
@@ -60,7 +60,7 @@ const APPLIERS = {
 } satisfies { [T in MainEventType]?: Applier<T> };
 
 /** The events that the store of the session's mode applies. */
-export type SessionEvent = MainEventOf<keyof typeof APPLIERS | 'tabState' | 'loadMessages' | 'addAttachment'>;
+export type SessionEvent = MainEventOf<keyof typeof APPLIERS | 'tabState' | 'loadMessages'>;
 
 /** The session that an event is about, if it names one. */
 export function getEventSessionId(event: MainEvent): string | undefined {
@@ -80,10 +80,6 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
 
   if (event.type === 'loadMessages') return loadMessages(store, sessionId, event);
   if (event.type === 'restoreDraft' && event.promptId) return before.showFirstPrompt(event.promptId, sessionId);
-  if (event.type === 'addAttachment')
-    return setState((state) =>
-      updateKnownSession(state, sessionId, (known) => around.withAttachment(known, event.attachment)),
-    );
 
   if (event.type === 'streamStart') useSessionConfigStore.getState().applyEvent(event);
   applyToRecord(store, sessionId, event);

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { imageReferenceTag as tag } from '@/shared/utils/imageReferences';
 import { unsentOperations, unsentPrompts } from '@/test/support/unsentPrompts';
 
 afterEach(() => {
@@ -40,6 +41,23 @@ it('restores drafts for new sessions after a reload, with their attachments and 
     { draft: 'half a pro', attachments: [picture], choices: { permissionMode: 'plan', branch: 'fix' } },
   ]);
   expect(useChatStore.getState().sessions).toEqual({});
+});
+
+it('restores a draft without the files that were still being stored, and without references to them', async () => {
+  const { useChatStore, newSessionDraft } = await newStores();
+  const { arrivingAttachment } = await import('./draftAttachments');
+  const { id, write } = newSessionDraft(useChatStore);
+  const { addAttachment, settleAttachment } = useChatStore.getState();
+  const arriving = ['a.png', 'b.png', 'c.txt'].map((name) => arrivingAttachment(new File(['1'], name)));
+  for (const attachment of arriving) addAttachment(id, attachment);
+  write(`Compare ${tag(1)} with ${tag(2)} now`);
+  const restored = async () => {
+    const { sessions } = (await newStores()).useChatStore.getState();
+    return [sessions[id]?.draft, sessions[id]?.attachments];
+  };
+  expect(await restored()).toEqual(['Compare with now', []]);
+  settleAttachment(arriving[1]!.path, picture);
+  expect(await restored()).toEqual([`Compare with ${tag(1)} now`, [picture]]);
 });
 
 it('gives a prompt an id that it keeps when it moves, and that the next one does not get', async () => {

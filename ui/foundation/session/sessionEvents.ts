@@ -1,7 +1,5 @@
-// Events outside a session's turns: loaded conversations, tabs and lists, sign-in, attachments.
+// Events outside a session's turns: loaded conversations, tabs and lists, sign-in.
 import type { MainEventOf } from '@/bridge/events';
-import type { FileAttachment } from '@/shared/types/attachment';
-import { attachmentKey } from '@/shared/utils/attachments';
 import { keepEqual } from '../stores/storeUpdates';
 import { buildLoadedCollections, pruneInactiveSessionTranscripts } from './loadedTranscript';
 import { isBeingOpened } from './openRequests';
@@ -27,14 +25,6 @@ export function sessionStartupProgress(
     startupProgress: { ...progress, since: Date.now() },
     ...(event.state === 'starting' && { error: undefined, startupFailed: undefined }),
   };
-}
-
-/** A file, or an excerpt with the same lines, that is read again keeps its place. */
-export function withAttachment(session: SessionViewState, attachment: FileAttachment): SessionViewState {
-  const key = attachmentKey(attachment);
-  const index = session.attachments.findIndex((other) => attachmentKey(other) === key);
-  const attachments = index < 0 ? [...session.attachments, attachment] : session.attachments.with(index, attachment);
-  return { ...session, attachments };
 }
 
 type Values = SessionStoreValues;

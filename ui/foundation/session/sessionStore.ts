@@ -1,17 +1,18 @@
 // The page's live view of its sessions, with one store for each mode. The main process owns the sessions; its events
 // update the stores through `applyEvent`.
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
+import type { FileAttachment } from '@/shared/types/attachment';
 import type { SessionScope } from '@/shared/types/session';
 import { attachmentKey } from '@/shared/utils/attachments';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
+import { withArrival, withAttachment } from './draftAttachments';
 import { keepDraft, lateDrafts, latestDraft, movePromptId, newSessionDraftId, unsentDraftIds } from './drafts';
 import { firstPromptActions } from './firstPrompts';
 import { messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
 import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
-import { withAttachment } from './sessionEvents';
 import { hasDraft, updateKnownSession, updateSession, withSession } from './sessionRecord';
 import { withBouncedDraft, withMovedDraft, withRestoredDraft, withUserMessage } from './steering';
 import { withoutMessages } from './timelineRows';
@@ -63,6 +64,11 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
         }));
       },
       addAttachment: (sessionId, attachment) => change(sessionId, (session) => withAttachment(session, attachment)),
+      settleAttachment: (id, arrival) => {
+        const isArriving = ({ path }: FileAttachment) => path === id;
+        const session = Object.values(getState().sessions).find(({ attachments }) => attachments.some(isArriving));
+        if (session) change(session.sessionId, (record) => withArrival(record, id, arrival));
+      },
       removeAttachment: (sessionId, key) =>
         change(sessionId, (session) => {
           const attachments = session.attachments.filter((attachment) => attachmentKey(attachment) !== key);

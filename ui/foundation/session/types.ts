@@ -229,6 +229,9 @@ export interface BouncedDraft {
   bubbleId?: string;
 }
 
+/** A stored file, or why there is none. If it is mentioned, the text contains its path instead. */
+export type Arrival = FileAttachment | 'mentioned' | 'failed';
+
 /** Unless stated otherwise, an action does nothing if the store doesn't contain the session. */
 export interface SessionStoreActions {
   // The queue. Every change is written to the session's record.
@@ -260,6 +263,8 @@ export interface SessionStoreActions {
 
   setDraft(sessionId: string, text: string): void;
   addAttachment(sessionId: string, attachment: FileAttachment): void;
+  /** Call this when an arriving file has been stored, or can't be. Does nothing if the user has removed it. */
+  settleAttachment(id: string, arrival: Arrival): void;
   /** `key` is the attachment's `attachmentKey`. */
   removeAttachment(sessionId: string, key: string): void;
   /** Clears the text, the attachments and the choices. */

@@ -48,8 +48,8 @@ function drop(): void {
 }
 const pressEnter = () => act(async () => void fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' }));
 async function finishNext(result: string | Error): Promise<void> {
-  await expect.poll(() => stored.length).toBe(1);
-  await act(async () => stored.pop()!(result));
+  await expect.poll(() => stored.length).toBeGreaterThan(0);
+  await act(async () => stored.shift()!(result));
 }
 
 it('adds images to the session they were dropped on if the user opens another one, and sends neither prompt', async () => {
@@ -88,4 +88,20 @@ it.each([
   await finishNext(result);
   await expect.poll(() => vi.mocked(showToast).mock.calls).toHaveLength(1 - expected.length);
   await expect.poll(sent).toMatchObject(expected);
+});
+
+it('updates a picture on disk that is dropped again, and refers to it only once', async () => {
+  let reads = 0;
+  stubBridge({
+    getConfig: () => ({}),
+    getPathForFile: () => '/a.png',
+    readImageForAttachment: (_session: string, path: string) => ({ path, mimeType: 'image/png', blobId: `${++reads}` }),
+  });
+  show('again', 'Look');
+  const attached = () => useChatStore.getState().sessions.again!.attachments.map(({ blobId }) => blobId);
+  for (const version of ['1', '2']) {
+    drop();
+    await expect.poll(attached).toEqual([version]);
+  }
+  expect(useChatStore.getState().sessions.again!.draft).toBe(`Look ${tag(1)} `);
 });

@@ -23,12 +23,12 @@ async function openTarget({ promptId, firstPrompt }: NewSessionInput, emptyChatI
 }
 
 /**
- * Uses the chat in which the user has written the prompt if it already exists, otherwise a new one. Resolves like
- * `replaceComposer`. Rejects without changing anything if the chat could not be created.
+ * Uses the chat in which the user has written the prompt if it already exists, otherwise a new one. Rejects without
+ * changing anything if the chat could not be created.
  */
-export async function handleNewChat(input: NewSessionInput, emptyChatId?: string): Promise<string | undefined> {
+export async function handleNewChat(input: NewSessionInput, emptyChatId?: string): Promise<void> {
   const id = await openTarget(input, emptyChatId);
   const chat = { id, scope: 'chat', codeMode: 'chat', projectId: '' } as const;
   seedPromptOnCreate(store, chat, input);
-  return replaceComposer(store, chat, input);
+  await replaceComposer(store, chat, input);
 }

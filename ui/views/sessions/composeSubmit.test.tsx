@@ -166,23 +166,29 @@ describe('completes the next prompt with images that arrive after the session', 
     for (const blobId of blobIds) {
       await expect.poll(() => images.length).toBeGreaterThan(0);
       expect(queue()).toEqual([]);
-      await images.pop()!.resolve({ blobId, mimeType: 'image/png' });
+      await images.shift()!.resolve({ blobId, mimeType: 'image/png' });
     }
   }
 
-  beforeEach(async () => {
+  function showBoth(): void {
     show();
     render(
       <CodeModeSessionProvider>
         <AgentTimelineComposer />
       </CodeModeSessionProvider>,
     );
+  }
+
+  beforeEach(async () => {
+    showBoth();
     write('Fix it');
     await pressSend();
     write('Look');
   });
 
-  it('one that was being attached, and one that the user was still choosing', async () => {
+  it('one that was being attached, and one that the user was still choosing, after a look at another mode', async () => {
+    cleanup();
+    showBoth();
     const picker = document.querySelector<HTMLInputElement>('input[type=file]')!;
     drop();
     await creation.resolve(created);
@@ -204,11 +210,11 @@ describe('completes the next prompt with images that arrive after the session', 
     drop();
     await expect.poll(() => images.length).toBe(2);
     await creation.resolve(created);
-    await sendBefore('there', 'here');
+    await sendBefore('here', 'there');
     await expect
       .poll(queue)
       .toMatchObject([
-        { prompt: `Look\nTest ${tag(1)} ${tag(2)} `, attachments: [{ blobId: 'there' }, { blobId: 'here' }] },
+        { prompt: `Look ${tag(1)} \nTest ${tag(2)} `, attachments: [{ blobId: 'here' }, { blobId: 'there' }] },
       ]);
   });
 });

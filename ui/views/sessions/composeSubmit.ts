@@ -5,7 +5,6 @@ import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { composerIdle } from '@/ui/composer/editor/composerIdle';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
-import { moveDraftFiles } from '@/ui/composer/useAttachFiles';
 import { forgetSubmitted, newSessionDraftId } from '@/ui/foundation/session/drafts';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
@@ -22,13 +21,13 @@ import { unfoldProject } from './useSidebarCollapsedSections';
 export const useComposeSubmit = (scope: SessionScope) =>
   useCallback((input: NewSessionInput) => submitNewSession(scope, input), [scope]);
 
-/** Resolves like `replaceComposer`. Rejects if the session could not be created. */
-async function submitNewSession(scope: SessionScope, input: NewSessionInput): Promise<string | undefined> {
+/** Rejects if the session could not be created. */
+async function submitNewSession(scope: SessionScope, input: NewSessionInput): Promise<void> {
   const store = streamStoreForScope(scope);
   const { projectId } = await getProjectStateForTask(input.projectId);
   const session = await createNewSessionFromInput(input, projectId, scope);
   seedPromptOnCreate(store, session, input);
-  return replaceComposer(store, session, input);
+  await replaceComposer(store, session, input);
 }
 
 const createNewSessionFromInput = (
@@ -71,17 +70,17 @@ export function seedPromptOnCreate(store: ModeSessionStore, session: CreatedSess
 }
 
 /**
- * Shows the new session instead of the composer. The session takes over what the user has typed and chosen there since.
- * Returns the session's id, or undefined if the user has moved on or the session has no composer.
+ * Shows the new session instead of the composer, unless the user has moved on. The session takes over what the user has
+ * typed and chosen there since.
  */
 export async function replaceComposer(
   store: ModeSessionStore,
   session: CreatedSession,
   input: NewSessionInput,
-): Promise<string | undefined> {
+): Promise<void> {
   const { id: sessionId, scope, projectId } = session;
   await composerIdle();
-  if (!shouldSelectCreatedSession(store.getState(), sessionId, input)) return undefined;
+  if (!shouldSelectCreatedSession(store.getState(), sessionId, input)) return;
   const composerId = newSessionDraftId(scope, input.projectId);
   const { sessions, isComposingNew, setActiveSession, moveDraft } = store.getState();
   const { choices, draft } = sessions[composerId] ?? {};
@@ -92,15 +91,13 @@ export async function replaceComposer(
   setActiveSession(sessionId);
   if (isInTerminal(session)) {
     if (draft) showToast('info', 'What you typed in the meantime is under "New session".');
-    return undefined;
+    return;
   }
   const { model = input.model, permissionMode = input.permissionMode } = (isComposingNew && choices) || {};
   const target = { sessionId, scope, defaults: input };
   if (model !== input.model) changeModel(target, model);
   if (permissionMode !== input.permissionMode) changePermissionMode(target, permissionMode);
   moveDraft(composerId, sessionId);
-  moveDraftFiles(composerId, sessionId);
-  return sessionId;
 }
 
 /**

@@ -1,19 +1,15 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import {
-  $getRoot,
-  $getSelection,
-  $isRangeSelection,
-  $nodesOfType,
-  CONTROLLED_TEXT_INSERTION_COMMAND,
-  HISTORY_PUSH_TAG,
-  UNDO_COMMAND,
-} from 'lexical';
+import { $getRoot, $getSelection, $isRangeSelection, $nodesOfType, HISTORY_PUSH_TAG, UNDO_COMMAND } from 'lexical';
 import { createRef } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { create } from 'zustand';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { attachmentKey } from '@/shared/utils/attachments';
 import { imageReferenceTag as tag } from '@/shared/utils/imageReferences';
+import { updateSession } from '@/ui/foundation/session/sessionRecord';
+import { testSession } from '@/ui/foundation/session/testing/testSession';
+import type { Draft } from '@/ui/foundation/session/drafts';
+import { attachFiles } from '../../attachFiles';
 import { Composer } from '../../Composer';
 import type { RichEditorHandle } from '../RichEditor';
 import { InlineObjectNode } from './InlineObjectNode';
@@ -24,32 +20,47 @@ const image = (path: string): FileAttachment => ({ path, mimeType: 'image/png', 
 const [a, b, c] = [image('a.png'), image('b.png'), image('c.png')];
 const NOTES: FileAttachment = { path: 'notes.txt', content: '' };
 
-async function compose(value: string, attachments: readonly FileAttachment[] = [], reading?: Promise<void>) {
-  const useDraft = create(() => ({ value, attachments, draftKey: '' }));
-  const onChange = vi.fn((text: string) => useDraft.setState({ value: text }));
+async function compose(value: string, attachments: readonly FileAttachment[] = [], storing?: Promise<void>) {
+  const { id, store } = testSession();
+  const useShown = create(() => ({ draftKey: id }));
+  const set = ({ draftKey = id, ...draft }: Partial<Draft> & { draftKey?: string }) =>
+    act(async () => {
+      store.setState((state) => updateSession(state, draftKey, (session) => ({ ...session, ...draft })));
+      useShown.setState({ draftKey });
+    });
+  await set({ draft: value, attachments });
+  const { setDraft, removeAttachment } = store.getState();
+  const onChange = vi.fn((text: string) => setDraft(useShown.getState().draftKey, text));
   const handle = createRef<RichEditorHandle>();
-  async function onAttachFile(_file: File, path: string) {
-    await reading;
-    const attachment = path.endsWith('.png') ? image(path) : { path, content: '' };
-    useDraft.setState((draft) => ({ attachments: [...draft.attachments, attachment] }));
-    return path;
+  async function storeFile({ name }: File) {
+    await storing;
+    return /png|avif/.test(name) ? image(name) : { path: name, content: '' };
   }
-  const Host = () => <Composer scope="chat" editorRef={handle} {...useDraft()} {...{ onChange, onAttachFile }} />;
+  function Host() {
+    const { draftKey } = useShown();
+    const shown = store(({ sessions }) => sessions[draftKey]!);
+    return (
+      <Composer
+        scope="chat"
+        editorRef={handle}
+        draftKey={draftKey}
+        value={shown.draft}
+        attachments={shown.attachments}
+        onChange={onChange}
+        onAttachFiles={(files) => attachFiles(store, draftKey, files, storeFile)}
+        onRemoveAttachment={(key) => removeAttachment(draftKey, key)}
+      />
+    );
+  }
   await act(async () => void render(<Host />));
   const editor = handle.current!.getEditor();
   const edit = (change: () => void) => act(async () => editor.update(change, { tag: HISTORY_PUSH_TAG }));
   return {
     onChange,
     edit,
-    /** The browser may report the selection only together with the text that replaces it. */
-    typeOver: (start: number, end: number, text: string) =>
-      edit(() => {
-        $getRoot().getAllTextNodes()[0]!.select(start, end);
-        editor.dispatchCommand(CONTROLLED_TEXT_INSERTION_COMMAND, text);
-      }),
-    value: () => useDraft.getState().value,
+    value: () => store.getState().sessions[id]!.draft,
     caret: () => handle.current!.selectionStart,
-    set: (draft: Partial<ReturnType<typeof useDraft.getState>>) => act(async () => useDraft.setState(draft)),
+    set,
     undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),
     type: (text: string) => edit(() => $getRoot().selectEnd().insertText(text)),
     insert: (text: string) => edit(() => void $getSelection()?.insertRawText(text)),
@@ -86,65 +97,60 @@ it('refers to new images at the caret, and renumbers the references when an imag
   expect([draft.value(), draft.value().slice(draft.caret())]).toEqual(['before after', 'after']);
 });
 
-it('refers to images where the user has attached them, whatever is written before they arrive', async () => {
-  let finishReading = () => {};
-  const draft = await compose('Compare ', [], new Promise((resolve) => (finishReading = resolve)));
-  await draft.placeCaret(8);
-  await draft.drop('a.png', 'b.png');
-  await draft.type('with this');
-  await draft.edit(() => void $getRoot().getAllTextNodes()[0]!.select(17, 13));
-  await draft.drop('c.png', 'notes.txt');
-  await draft.insert('that one');
-  await draft.placeCaret(0);
-  await draft.insert('Please ');
-  const { value } = draft;
-  const written = value();
-  await draft.set({ value: 'Another', draftKey: 'another' });
-  await draft.type(' draft');
-  await draft.set({ value: written, draftKey: '' });
-  await draft.placeCaret(10);
-  await act(async () => finishReading());
-  expect(value()).toBe(`Please Compare ${tag(1)} ${tag(2)} with ${tag(3)} that one`);
-  expect(draft.caret()).toBe(10);
+it.each([
+  ['before words', 'Look at it', 4, 4, `Look ${tag(1)} !at it`],
+  ['before the selected text, which stays selected', 'See this now', 4, 8, `See ${tag(1)} ! now`],
+  ['after a command', '/review it', 0, 0, `!/review ${tag(1)} it`],
+])('refers to a new image %s', async (_, text, start, end, result) => {
+  const draft = await compose(text);
+  await draft.placeCaret(start);
+  await draft.edit(() => void $getRoot().getAllTextNodes()[0]!.select(start, end));
+  await draft.drop('a.png');
+  await draft.insert('!');
+  expect(draft.value()).toBe(result);
 });
 
-it.each([
-  ['Look ', 5, 4, 4, 'n', `Lookno ${tag(1)} `],
-  ['See this', 8, 4, 8, 'n', `See ${tag(1)} no`],
-  ['See thsi', 8, 6, 8, 'n', `See thno ${tag(1)} `],
-  ['See thsi', 8, 6, 8, '\n', `See th ${tag(1)} \no`],
-  ['/review it', 0, 8, 10, 'n', `/review ${tag(1)} no`],
-])(
-  'keeps words whole if an image arrives meanwhile: "%s", %i, %i–%i',
-  async (text, place, start, end, typed, result) => {
-    let finishReading = () => {};
-    const draft = await compose(text, [], new Promise((resolve) => (finishReading = resolve)));
-    await draft.placeCaret(place);
-    await draft.drop('a.png');
-    await draft.typeOver(start, end, typed);
-    await act(async () => finishReading());
-    await draft.insert('o');
-    expect(draft.value()).toBe(result);
-  },
-);
+it('refers to an image before it is stored, and then leaves the text and the undo history as they are', async () => {
+  let finish = () => {};
+  const draft = await compose('Compare ', [], new Promise((resolve) => (finish = resolve)));
+  await draft.placeCaret(8);
+  await draft.drop('a.png', 'notes.txt');
+  await draft.insert('with this');
+  const written = `Compare ${tag(1)} with this`;
+  await draft.set({ draft: 'Another', draftKey: 'another' });
+  await draft.type(' draft');
+  await draft.set({});
+  await draft.type(' one');
+  await draft.placeCaret(3);
+  await act(async () => finish());
+  expect([draft.value(), draft.caret(), draft.chips()]).toEqual([`${written} one`, 3, ['a.png', 'notes.txt']]);
+  await draft.undo();
+  expect([draft.value(), draft.chips()]).toEqual([written, ['a.png', 'notes.txt']]);
+});
 
-it.each([
-  ['see the thing', 8, 4, `see ${tag(1)} thing`],
-  ['see a apple', 5, 4, `see ${tag(1)} apple`],
-])('keeps the next word whole if it begins like the deleted one: "%s"', async (text, place, start, result) => {
-  let finishReading = () => {};
-  const draft = await compose(text, [], new Promise((resolve) => (finishReading = resolve)));
-  await draft.placeCaret(place);
+it('keeps what was typed before an image if the user undoes the image', async () => {
+  const draft = await compose('');
+  await draft.type('See this');
   await draft.drop('a.png');
-  for (let end = text.indexOf(' ', start) + 1; end > start; end--)
-    await draft.edit(() =>
-      $getRoot()
-        .getAllTextNodes()[0]!
-        .select(end - 1, end)
-        .removeText(),
-    );
-  await act(async () => finishReading());
-  expect(draft.value()).toBe(result);
+  expect(draft.value()).toBe(`See this ${tag(1)} `);
+  await draft.undo();
+  expect(draft.value()).toBe('See this');
+});
+
+it('refers to a file once its content has shown that it is an image', async () => {
+  const draft = await compose('See');
+  await draft.drop('photo.avif');
+  expect([draft.value(), draft.chips()]).toEqual([`See ${tag(1)} `, ['photo.avif']]);
+});
+
+it('removes an image that could not be stored, even if the user was in another draft', async () => {
+  let fail = (_reason: Error) => {};
+  const draft = await compose('Compare', [a], new Promise((_resolve, reject) => (fail = reject)));
+  await draft.drop('c.png');
+  await draft.set({ draft: 'Another', draftKey: 'another' });
+  await act(async () => fail(new Error('Disk full')));
+  await draft.set({});
+  expect([draft.value().trim(), draft.chips()]).toEqual(['Compare', []]);
 });
 
 it('refers to an image at the end of the text if the focus is elsewhere, even after a file island', async () => {
@@ -192,7 +198,7 @@ it('keeps the order of the file islands when one is deleted', async () => {
 it("turns the host's text into chips without an edit, and links them when the images arrive", async () => {
   const draft = await compose(`${tag(1)} `.repeat(150), [a]);
   expect(draft.chips()).toHaveLength(150);
-  await draft.set({ value: `${tag(1)} or ${tag(2)}`, attachments: [] });
+  await draft.set({ draft: `${tag(1)} or ${tag(2)}`, attachments: [] });
   await draft.set({ attachments: [b, c, NOTES] });
   await draft.undo();
   expect([draft.chips(), draft.onChange.mock.calls]).toEqual([['b.png', 'c.png', 'notes.txt'], []]);
@@ -219,7 +225,7 @@ it('shows an attached file whatever happens to the text', async () => {
     selection.removeText();
   });
   expect([draft.value(), draft.chips()]).toEqual(['', ['notes.txt']]);
-  await draft.set({ value: 'returned' });
+  await draft.set({ draft: 'returned' });
   expect(draft.chips()).toEqual(['notes.txt']);
   await draft.edit(() => {
     const selection = $getSelection();

@@ -15,15 +15,14 @@ import {
 } from 'lexical';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { partitionAttachments } from '@/shared/utils/attachments';
+import { ARRIVING, partitionAttachments } from '@/shared/utils/attachments';
 import { CONTROLLED_VALUE_TAG, updateWithoutUndoStep } from '../hostText';
-import type { Place } from '../place';
 import { getRootTextContent, getSelectionAnchorOffsetInRoot, isEditorFocused, selectAfterNode } from '../promptText';
 import {
   $continueTypedNumber,
   $decorateReferences,
   $getChips,
-  $insertImageRefs,
+  $placeNewChips,
   $reconcileFileIslands,
   $reconcileImageRefs,
 } from './attachmentNodes';
@@ -38,10 +37,14 @@ class AttachmentChips {
   #hasHadAttachments = false;
   /** The references that the user typed. */
   readonly #typed = new Set<NodeKey>();
+  /** The files that the user has just attached, by their ids. Their chips haven't been placed yet. */
+  readonly #added: string[] = [];
 
   constructor(private readonly editor: LexicalEditor) {}
 
   setAttachments(attachments: readonly FileAttachment[]): void {
+    const before = new Set([...this.#images, ...this.#files].map(({ path }) => path));
+    for (const { path, blobId } of attachments) if (blobId === ARRIVING && !before.has(path)) this.#added.push(path);
     ({ imageAttachments: this.#images, textAttachments: this.#files } = partitionAttachments(attachments));
     this.#hasHadAttachments ||= attachments.length > 0;
   }
@@ -62,26 +65,26 @@ class AttachmentChips {
           if (!this.#hasHadAttachments || editor.isComposing()) return;
           const chips = $getChips();
           $reconcileImageRefs(chips, this.#images, this.#typed);
-          $reconcileFileIslands(chips, this.#files);
+          $reconcileFileIslands(chips, this.#files, this.#images);
         }),
       );
     });
     return () => unregister();
   }
 
-  /** Applies a change of the attachments. The images at `newPaths` get a reference. */
-  follow(newPaths: ReadonlyMap<string, Place>): void {
+  /** Applies a change of the attachments. */
+  follow(mentionsFiles: boolean): void {
     const isFocused = isEditorFocused(this.editor);
     updateWithoutUndoStep(this.editor, () => {
       const before = getRootTextContent();
       for (const node of $getRoot().getAllTextNodes()) this.#decorate(node);
       const chips = $getChips();
       $reconcileImageRefs(chips, this.#images, this.#typed);
-      $insertImageRefs(newPaths, this.#images);
-      const island = $reconcileFileIslands(chips, this.#files).at(-1);
+      const island = $reconcileFileIslands(chips, this.#files, this.#images).at(-1);
       // Elsewhere in the text, the user may be in the middle of a word.
       const isCaretAtEnd = getSelectionAnchorOffsetInRoot($getSelection()) === $getRoot().getTextContentSize();
       if (island && isFocused && isCaretAtEnd) selectAfterNode(island);
+      $placeNewChips(this.#added.splice(0), this.#images, mentionsFiles, isFocused);
       if (getRootTextContent() === before) $addUpdateTag(CONTROLLED_VALUE_TAG);
     });
   }
@@ -103,16 +106,11 @@ function useIsComposing(editor: LexicalEditor): boolean {
 
 interface ImageReferencePluginProps {
   attachments: readonly FileAttachment[];
-  /**
-   * The paths of files that the user has just attached, and the places for their references. Each of them waits for its
-   * attachment to arrive.
-   */
-  pendingRefPaths: ReadonlyMap<string, Place>;
-  /** Called with the paths whose references have been inserted. */
-  onRefsInserted(paths: readonly string[]): void;
+  /** The host may replace the island of a new file by a mention, so the island is inserted at the caret. */
+  mentionsFiles: boolean;
 }
 
-export function ImageReferencePlugin({ attachments, pendingRefPaths, onRefsInserted }: ImageReferencePluginProps) {
+export function ImageReferencePlugin({ attachments, mentionsFiles }: ImageReferencePluginProps) {
   const [editor] = useLexicalComposerContext();
   const [chips] = useState(() => new AttachmentChips(editor));
   const isComposing = useIsComposing(editor);
@@ -122,12 +120,7 @@ export function ImageReferencePlugin({ attachments, pendingRefPaths, onRefsInser
   useLayoutEffect(() => chips.register(), [chips]);
   useEffect(() => {
     // A change of the document would interrupt the composition of characters.
-    if (isComposing) return;
-    const arrived = new Map(
-      [...pendingRefPaths].filter(([path]) => attachments.some((attachment) => attachment.path === path)),
-    );
-    chips.follow(arrived);
-    if (arrived.size > 0) onRefsInserted([...arrived.keys()]);
-  }, [chips, attachments, pendingRefPaths, onRefsInserted, isComposing]);
+    if (!isComposing) chips.follow(mentionsFiles);
+  }, [chips, attachments, mentionsFiles, isComposing]);
   return null;
 }

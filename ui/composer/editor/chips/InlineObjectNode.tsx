@@ -12,6 +12,7 @@ import {
 } from 'lexical';
 import type { ReactNode } from 'react';
 import { z } from 'zod';
+import { currentPath } from '@/ui/foundation/session/draftAttachments';
 import { FileIslandChip, ImageRefChip } from './attachmentChips';
 import { InlineObjectChip } from './InlineObjectChip';
 
@@ -93,7 +94,8 @@ export class InlineObjectNode extends DecoratorNode<ReactNode> {
   }
 
   getAttachmentId(): string | undefined {
-    return this.getLatest().__data.attachmentId;
+    const { attachmentId } = this.getLatest().__data;
+    return attachmentId && currentPath(attachmentId);
   }
 
   setPayload(payload: string): void {

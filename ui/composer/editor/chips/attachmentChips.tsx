@@ -3,9 +3,10 @@
 import type { NodeKey } from 'lexical';
 import { createContext, use } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { attachmentKey, isImageAttachment } from '@/shared/utils/attachments';
+import { attachmentKey, isImageAttachment, isStored } from '@/shared/utils/attachments';
 import { imageReferenceToken, parseImageReferenceTags } from '@/shared/utils/imageReferences';
 import { ImageReferencePill, MissingImageReferencePill } from '@/ui/components/markdown/ImageReferencePill';
+import { currentPath } from '@/ui/foundation/session/draftAttachments';
 import { openLightboxAtAttachment } from '@/ui/foundation/stores/lightboxStore';
 import { FileAttachmentPill } from '../../attachments';
 import { ChipFrame } from './InlineObjectChip';
@@ -31,7 +32,7 @@ export function ImageRefChip({ nodeKey, tag }: { nodeKey: NodeKey; tag: string }
           number={number}
           token={imageReferenceToken(number)}
           images={images}
-          onOpen={() => openLightboxAtAttachment(images, image)}
+          onOpen={isStored(image) ? () => openLightboxAtAttachment(images, image) : undefined}
         />
       ) : (
         <MissingImageReferencePill number={number} />
@@ -48,7 +49,8 @@ interface FileIslandChipProps {
 
 export function FileIslandChip({ nodeKey, attachmentId, displayLabel }: FileIslandChipProps) {
   const draft = use(ComposerAttachmentsContext);
-  const attachment = draft?.attachments.find((candidate) => attachmentKey(candidate) === attachmentId);
+  const key = attachmentId && currentPath(attachmentId);
+  const attachment = draft?.attachments.find((candidate) => attachmentKey(candidate) === key);
   if (!draft || !attachment) return <span title={displayLabel}>{displayLabel}</span>;
   return (
     <ChipFrame nodeKey={nodeKey} className="mx-0.5 mt-px max-w-[calc(100%-0.25rem)]">

@@ -1,10 +1,18 @@
 // Edits that keep a prompt's chips in sync with its attachments. A document that is already in sync isn't changed.
-import { $createTextNode, type LexicalNode, type NodeKey, type TextNode } from 'lexical';
+import {
+  $addUpdateTag,
+  $createTextNode,
+  HISTORY_PUSH_TAG,
+  type LexicalNode,
+  type NodeKey,
+  type TextNode,
+} from 'lexical';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { attachmentKey } from '@/shared/utils/attachments';
 import { imageReferenceTag, imageReferenceWireText, parseImageReferenceTags } from '@/shared/utils/imageReferences';
 import { parseImageReferenceTokens } from '@/ui/components/markdown/imageTokens';
-import { $insertAtPlace, type Place } from '../place';
+import { currentPath } from '@/ui/foundation/session/draftAttachments';
+import { $addSpacesAround, $insertAtCaret } from '../insertAttached';
 import { $getParagraph, removeNodeAndOneTrailingSpace } from '../promptText';
 import {
   $createInlineObjectNode,
@@ -92,21 +100,33 @@ function $appendIsland(island: InlineObjectNode, files: Attachments): void {
  * Ensures that there is exactly one island for each file, and returns those that were appended. The caret stays where
  * it is.
  */
-export function $reconcileFileIslands(chips: Chips, files: Attachments): InlineObjectNode[] {
+export function $reconcileFileIslands(chips: Chips, files: Attachments, images: Attachments): InlineObjectNode[] {
   const withoutIsland = new Map(files.map((file) => [attachmentKey(file), file]));
   for (const island of chips.filter($isIsland)) {
-    if (!withoutIsland.delete(island.getAttachmentId() ?? '')) island.remove();
+    const id = island.getAttachmentId() ?? '';
+    if (withoutIsland.delete(id)) continue;
+    const number = images.findIndex(({ path }) => path === id) + 1;
+    // Only its content has shown that this file is an image.
+    if (number > 0) $addSpacesAround(island.replace($createImageRefNode(id, imageReferenceTag(number))));
+    else island.remove();
   }
   const appended = Array.from(withoutIsland.values(), $createFileIslandNode);
   for (const island of appended) $appendIsland(island, files);
   return appended;
 }
 
-/** Adds a reference for each image in `paths` that doesn't have one, at its place. */
-export function $insertImageRefs(paths: ReadonlyMap<string, Place>, images: Attachments): void {
-  for (const [path, place] of paths) {
+/** Puts the chips of new attachments where the user is writing: references to images and, if asked to, file islands. */
+export function $placeNewChips(ids: readonly string[], images: Attachments, withIslands: boolean, isFocused: boolean) {
+  for (const path of ids.map(currentPath)) {
     const number = images.findIndex((image) => image.path === path) + 1;
-    if (number === 0 || $getChips().some((chip) => chip.getAttachmentId() === path)) continue;
-    $insertAtPlace($createImageRefNode(path, imageReferenceTag(number)), place);
+    const known = $getChips().find((chip) => chip.getAttachmentId() === path);
+    if (number > 0 && !known) {
+      const reference = $createImageRefNode(path, imageReferenceTag(number));
+      $insertAtCaret(reference, isFocused);
+      $addSpacesAround(reference);
+      // Otherwise, undo would also remove what the user has typed before.
+      $addUpdateTag(HISTORY_PUSH_TAG);
+    }
+    if (number === 0 && known && withIslands) $insertAtCaret(known, isFocused);
   }
 }

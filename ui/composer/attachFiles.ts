@@ -1,0 +1,70 @@
+// Attaches files that were chosen, dropped or pasted: each is in the draft immediately, and is then stored by the main
+// process.
+import { DEFAULT_PASTED_FILE_NAME, type FileAttachment, MAX_ATTACHMENT_BYTES } from '@/shared/types/attachment';
+import {
+  getImageMimeType,
+  isFileReference,
+  isSupportedImagePath,
+  REMOTE_FILE_REFUSAL,
+} from '@/shared/utils/attachments';
+import { ipc } from '@/ui/foundation/ipc';
+import { arrivingAttachment } from '@/ui/foundation/session/draftAttachments';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
+import type { Arrival } from '@/ui/foundation/session/types';
+
+const MEGABYTE = 1024 * 1024;
+
+function sizeProblem({ name, size }: File): string | undefined {
+  if (size === 0) return 'File is empty.';
+  if (size <= MAX_ATTACHMENT_BYTES) return undefined;
+  const what = isSupportedImagePath(name) ? 'Image' : 'File';
+  return `${what} is too large (${Math.round(size / MEGABYTE)} MB) — the attachment limit is 25 MB.`;
+}
+
+/**
+ * Adds the files to the draft, and then passes one after the other to `storeFile`, with its id. Rejects at the first file
+ * that can't be attached. The files before it stay attached.
+ */
+export async function attachFiles(
+  store: ModeSessionStore,
+  draftId: string,
+  files: readonly File[],
+  storeFile: (file: File, id: string) => Promise<Arrival>,
+): Promise<void> {
+  const { addAttachment, settleAttachment } = store.getState();
+  // The text never refers to an image that is certain to be refused.
+  const refused = files.findIndex((file) => isSupportedImagePath(file.name) && sizeProblem(file));
+  const accepted = refused < 0 ? files : files.slice(0, refused);
+  const arriving = accepted.map((file) => ({ file, attachment: arrivingAttachment(file) }));
+  for (const { attachment } of arriving) addAttachment(draftId, attachment);
+  try {
+    for (const { file, attachment } of arriving)
+      settleAttachment(attachment.path, await storeFile(file, attachment.path));
+  } catch (error) {
+    for (const { attachment } of arriving) settleAttachment(attachment.path, 'failed');
+    throw error;
+  }
+  if (refused >= 0) throw new Error(sizeProblem(files[refused]!));
+}
+
+export class RemoteFileError extends Error {
+  constructor(name: string) {
+    super(`Could not attach ${name}: ${REMOTE_FILE_REFUSAL}`);
+  }
+}
+
+/**
+ * Passes a file's content to the main process. Only the name decides whether the file is an image. Rejects files that the
+ * agent would have to read itself if `isRemote` is set, because it then works on another machine.
+ */
+export async function stageFile(file: File, isRemote: boolean): Promise<FileAttachment> {
+  const problem = sizeProblem(file);
+  if (problem) throw new Error(problem);
+  const name = file.name || DEFAULT_PASTED_FILE_NAME;
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const imageType = getImageMimeType(name);
+  if (imageType) return { path: name, ...(await ipc.stageImageAttachment(bytes, name, imageType)) };
+  const attachment = await ipc.stageFileAttachment(bytes, name);
+  if (isRemote && isFileReference(attachment)) throw new RemoteFileError(name);
+  return attachment;
+}
