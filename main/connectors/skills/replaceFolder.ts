@@ -6,6 +6,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { removeFolder } from '@/main/core/removeFolder';
 
 const log = createLogger('skills');
 
@@ -45,8 +46,7 @@ async function clearAside(aside: string): Promise<void> {
     const old = (await fs.readdir(aside)).find((name) => !name.startsWith('.'));
     const target = old && path.join(path.dirname(aside), old);
     if (target && !existsSync(target)) await fs.rename(path.join(aside, old), target);
-    await fixPermissions(aside);
-    await fs.rm(aside, { recursive: true });
+    await removeFolder(aside);
   } catch (error) {
     log.warn({ aside }, 'could not remove the temporary folder of a replaced skill', error);
   }
@@ -58,7 +58,7 @@ async function clearAside(aside: string): Promise<void> {
  * could change the agent's instructions in the copy of a shared one. Errors are ignored here, because whatever uses the
  * copy next will report them.
  */
-export async function fixPermissions(copy: string): Promise<void> {
+async function fixPermissions(copy: string): Promise<void> {
   try {
     const stats = await fs.lstat(copy);
     const isFolder = stats.isDirectory();

@@ -13,8 +13,11 @@ import { assertNoSymlinks, assertSafeSkillName, unsafeSkillDir } from './skillGu
 
 const isMarkdown = (name: string): boolean => /\.md$/i.test(name);
 
-/** Every skill's file is called SKILL.md. After the first download, browsers add a number to this name. */
-const hasUsualName = (folder: string): boolean => /^skill[-\s\d()]*$/i.test(folder);
+/**
+ * Every skill's file is called SKILL.md, and many repositories keep theirs in a folder called "skill". Returns this name
+ * without the number that browsers add after the first download. Undefined for any other name.
+ */
+const usualName = (folder: string): string | undefined => /^(skill)[-\s\d()]*$/i.exec(folder)?.[1];
 
 /** Also true for a linked file. The installation then rejects it with a reason. */
 const containsSkillFile = (dir: string): Promise<boolean> =>
@@ -56,27 +59,30 @@ export class SkillInstall {
   private async addFolder(dir: string): Promise<void> {
     const text = await readValidSkillFile(path.join(dir, SKILL_FILENAME));
     await assertNoSymlinks(dir);
-    await this.place(path.basename(dir), text, (target) => fs.cp(dir, target, { recursive: true }));
+    const folder = this.folderFor(path.basename(dir), text);
+    await this.place(folder, text, (target) => fs.cp(dir, target, { recursive: true }));
   }
 
   private async addFile(file: string): Promise<void> {
     if (!isMarkdown(file)) throw new Error('Not a markdown file');
     const text = await readValidSkillFile(file);
-    await this.place(this.folderFor(file, text), text, async (target) => {
+    const folder = this.folderFor(path.basename(file).slice(0, -'.md'.length), text);
+    await this.place(folder, text, async (target) => {
       await fs.mkdir(target);
       await fs.copyFile(file, path.join(target, SKILL_FILENAME));
     });
   }
 
   /**
-   * The folder is named after the file. But a file with the usual name gets a folder of its own, unless it is another
-   * version of an installed skill.
+   * The folder keeps the name of what the user selected. But a skill with the usual name gets a folder of its own,
+   * unless it is another version of an installed skill.
    */
-  private folderFor(file: string, text: string): string {
-    const own = path.basename(file).slice(0, -'.md'.length);
-    if (!hasUsualName(own)) return own;
+  private folderFor(own: string, text: string): string {
+    const usual = usualName(own);
+    if (usual === undefined) return own;
     const holder = this.folderWith(parseFrontmatterFields(text).name);
-    if (holder !== undefined && hasUsualName(holder)) return holder;
+    // A single file called SKILL.md must not replace a folder called "skill", which may contain scripts.
+    if (holder !== undefined && usualName(holder) === usual) return holder;
     let free = own;
     for (let number = 2; existsSync(path.join(this.skillsDir, free)); number++) free = `${own}-${number}`;
     return free;

@@ -123,6 +123,16 @@ describe('an install', () => {
     });
   });
 
+  it('of a folder called "skill" replaces no other skill, and is not replaced by a single file', async () => {
+    const [one, two] = ['one', 'two'].map((name) => writeSkill(inHome(`${name}/skill`), name)) as [string, string];
+    const folders = [one, two, two].map(path.dirname);
+    expect(await service.install([...folders, two])).toEqual({
+      added: ['skill', 'skill-2', 'skill-2'],
+      errors: [{ path: two, message: 'a skill named "two" is already installed (in "skill-2")' }],
+    });
+    expect(await service.list()).toMatchObject([{ name: 'one' }, { name: 'two' }]);
+  });
+
   it('that was interrupted leaves one complete skill and nothing else', async () => {
     const aside = (name: string) => inSkills(`.${name.repeat(8)}-0000-4000-8000-000000000000.aside`);
     writeSkill(path.join(aside('a'), 'lost'));

@@ -1,12 +1,11 @@
 // Manages the agent's skills folder for the user: lists, installs and deletes skills.
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { isEnoent } from '@/main/core/errors';
 import { inBatches } from '@/main/core/inBatches';
+import { removeFolder } from '@/main/core/removeFolder';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
 import { isHiddenSkillName, onlyUserInvocableSkills } from '@/shared/utils/skillCommands';
 import { listInstalledSkillDirs, SKILL_FILENAME } from './skillDirs';
-import { fixPermissions } from './replaceFolder';
 import { parseFrontmatterFields, readSkillStart } from './skillFile';
 import { resolveDeletionTarget, unsafeSkillDir, validateDeletionTarget } from './skillGuards';
 import { SkillInstall } from './skillInstall';
@@ -51,13 +50,9 @@ export class SkillsService {
     // The user may have given a folder a reserved name. Everything that the settings list can also be deleted there.
     if (!isListed && isHiddenSkillName(path.posix.basename(dirName))) throw unsafeSkillDir(dirName);
     const target = resolveDeletionTarget(root, dirName);
-    const isThere = () => validateDeletionTarget(root, target, dirName);
-    if (!(await isThere())) return;
+    if (!(await validateDeletionTarget(root, target, dirName))) return;
     if (!isListed) throw new Error(`Skill is not user-deletable: ${dirName}`);
-    await fixPermissions(target);
-    await fs.rm(target, { recursive: true }).catch(async (error: unknown) => {
-      if (!isEnoent(error) || (await isThere())) throw error;
-    });
+    await removeFolder(target);
   }
 }
 

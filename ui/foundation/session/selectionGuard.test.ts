@@ -1,6 +1,7 @@
 // Which session a mode selects when its lists, filter or projects change.
 import { beforeEach, expect, it } from 'vitest';
 import type { ActiveProjectView } from '../stores/sessionUiStore';
+import { whileOpening } from './openRequests';
 import { createSelectionGuard } from './selectionGuard';
 import { useCodeSessionStore as store } from './sessionStore';
 
@@ -56,6 +57,19 @@ it("keeps a selected session that isn't in the lists, until another project is c
   // All modes share the filter, so it may change while another mode is on screen.
   filter = PROJECT_B;
   guard()('c', { available: 'abc' });
+  expect(selected()).toBe('c');
+});
+
+it('keeps a session that is still being opened, until another project is chosen', () => {
+  void whileOpening('slow', () => new Promise(() => {}));
+  select('slow');
+  filter = PROJECT_A;
+  const show = guard();
+  show('a', { available: 'a' });
+  show('ab', { available: 'ab' });
+  expect(selected()).toBe('slow');
+  filter = PROJECT_B;
+  show('c', { available: 'abc' });
   expect(selected()).toBe('c');
 });
 

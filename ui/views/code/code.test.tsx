@@ -238,6 +238,20 @@ it('opens the session that was last open instead of the first in the list, and l
   expect(callsOf('openSession')).toHaveLength(2);
 });
 
+it('opens the session of a clicked notification, even if its project was filtered out in another mode', async () => {
+  sessions = [session('one'), session('two'), session('other', 'home')];
+  answers.requestTabState = () => route(tabState(sessions, 'one'));
+  await show();
+  expect(active()).toBe('one');
+  cleanup();
+  useUiStore.getState().setActiveAppMode('design');
+  act(() => useSessionUiStore.getState().setActiveProject({ view: 'project', projectId: 'home' }));
+  emit({ type: 'navigateToSession', sessionId: 'two', scope: 'code' });
+  await show();
+  expect(active()).toBe('two');
+  expect(callsOf('openSession').at(-1)).toEqual(['two']);
+});
+
 it('keeps the composer of a project without sessions, whatever happens in other projects', async () => {
   sessions = [session('working')];
   answers.requestTabState = () => route(tabState(sessions, 'working'));

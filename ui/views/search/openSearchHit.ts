@@ -37,22 +37,23 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
     const { activeAppMode, setActiveAppMode, searchOpen } = useUiStore.getState();
     // If the user has closed the search in the meantime, they are busy with something else.
     if (!searchOpen) return;
-    if (activeAppMode !== scope) {
-      setActiveAppMode(scope);
-      await settleShell();
-    }
+    if (activeAppMode !== scope) setActiveAppMode(scope);
     // Not every build offers all modes. If this one lacks the hit's mode, use the current mode.
     const mode = useUiStore.getState().activeAppMode;
+    if (mode !== activeAppMode) await settleShell();
     const getState = () => {
       const { activeSessionId, sessions } = streamStoreForScope(mode).getState();
       if (useUiStore.getState().activeAppMode !== mode || activeSessionId !== sessionId) return 'left';
       return sessions[sessionId]?.earlierId ? 'loading' : 'whole';
     };
+    let isClosed = false;
+    const stopWatching = useUiStore.subscribe((state) => void (isClosed ||= !state.searchOpen));
     const open = async () => {
-      await ipc.openSession(sessionId);
+      await ipc.openSession(sessionId).finally(stopWatching);
       // A subagent's tab would hide the hit.
       useAgentTabStore.getState().setActiveTab(sessionId, '');
-      closeDialogs();
+      // If the user has closed the search in the meantime, they may be typing in another dialog or in a new search.
+      if (!isClosed) closeDialogs();
       revealHit(hit, getState);
     };
     await openCommittedSession(mode, sessionId, open, reportOpenFailure);

@@ -4,7 +4,7 @@ import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMeta } from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
-import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useChatStore, useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { SessionSearchOverlay } from './SessionSearchOverlay';
@@ -123,6 +123,34 @@ it('creates a session for the conversation if its own was deleted since the sear
   await pass(500);
   expect(callsOf('openSession')).toEqual([['adopted']]);
   expect(useUiStore.getState().activeAppMode).toBe('code');
+});
+
+it('never opens a conversation in another mode that the user chooses in the same moment', async () => {
+  await search('foo', hit('one'));
+  answers.adoptHarnessSession = () => ({ sessionId: 'late', scope: 'code' });
+  press('Enter');
+  await pass(50);
+  useUiStore.setState({ activeAppMode: 'chat' });
+  await pass(500);
+  expect(useCodeSessionStore.getState().activeSessionId).toBe('late');
+  expect(useChatStore.getState().activeSessionId).not.toBe('late');
+});
+
+it('leaves a new search open when the conversation from the previous one has been opened', async () => {
+  await search('foo', hit('one'));
+  answers.adoptHarnessSession = () => ({ sessionId: 'slow', scope: 'code' });
+  let opened = () => {};
+  answers.openSession = () => new Promise<void>((resolve) => (opened = resolve));
+  press('Enter');
+  await pass(500);
+  press('Escape');
+  await pass(500);
+  act(() => useUiStore.setState({ searchOpen: true }));
+  await pass(500);
+  expect(field()).not.toBeNull();
+  opened();
+  await pass(500);
+  expect(field()).not.toBeNull();
 });
 
 it('opens nothing if the search is closed while a session is being created for the conversation', async () => {

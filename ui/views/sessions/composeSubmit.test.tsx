@@ -14,6 +14,7 @@ import { newSessionDraft, stubBridge } from '@/ui/foundation/session/testing/tes
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { AgentTimelineComposer } from '@/ui/timeline/composer/AgentTimelineComposer';
 import { routeComposerAction } from '@/ui/timeline/composer/routeComposerAction';
@@ -56,6 +57,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   useProjectStore.setState({ projects: [project('a'), project('b')], defaultProject: undefined, loaded: true });
+  useUiStore.setState({ activeAppMode: 'code' });
   // Changing the filter resets the project that the previous test chose.
   filterBy({ view: 'project', projectId: 'none' });
   filterBy({ view: 'all' });
@@ -323,6 +325,17 @@ it('opens the new session if the user was in another mode while it was being cre
   cleanup();
   await creation.resolve({ ...created, projectId: 'b' });
   expect(store.getState().activeSessionId).toBe('new');
+});
+
+it('keeps the project that another mode shows by then, even if the user has opened the unfinished session', async () => {
+  show();
+  write('Fix it');
+  await pressSend();
+  act(() => store.getState().setActiveSession('new'));
+  useUiStore.setState({ activeAppMode: 'design' });
+  filterBy({ view: 'project', projectId: 'b' });
+  await creation.resolve(created);
+  expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'b' });
 });
 
 it('doesn’t switch away from text that is being typed for another project, and can send that text too', async () => {

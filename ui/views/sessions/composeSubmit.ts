@@ -12,6 +12,7 @@ import type { SessionStoreValues } from '@/ui/foundation/session/types';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { changeModel, changePermissionMode } from '@/ui/timeline/composer/nextTurn';
 import { submitPrompt } from '@/ui/timeline/composer/routeComposerAction';
@@ -85,7 +86,8 @@ export async function replaceComposer(
   const { sessions, isComposingNew, setActiveSession, moveDraft } = store.getState();
   const { choices, draft } = sessions[composerId] ?? {};
   if (projectId) {
-    useSessionUiStore.getState().followProject(projectId);
+    // All modes share the filter. In another mode, the session on screen would be replaced.
+    if (useUiStore.getState().activeAppMode === scope) useSessionUiStore.getState().followProject(projectId);
     unfoldProject(scope, projectId);
   }
   setActiveSession(sessionId);
