@@ -21,11 +21,12 @@ const COMPACT_OPEN_TIMEOUT_MS = 60_000;
 const id = z.string().min(1);
 const sessionTargetSchema = z.object({ sessionId: id });
 const attachmentsSchema = z.array(fileAttachmentSchema).optional();
+const settings = { permissionMode: permissionModeSchema, modelId: z.string() };
 const sendSchema = z.object({
   message: z.object({ id: id.optional(), text: z.string(), attachments: attachmentsSchema }),
   context: z.object({
-    permissionMode: permissionModeSchema,
-    modelId: z.string(),
+    ...settings,
+    queuedWith: z.object(settings).optional(),
     cwd: z.string(),
     scope: sessionScopeSchema,
     projectId: z.string().optional(),
@@ -67,6 +68,9 @@ function permissionOptionKind(kind: string): PermissionOptionKind {
 export function messageHandlers(services: IpcServices): Handlers {
   const { acpHandler, messageSender, sessionManager, sessionSwitch, sessionStatusPolicy } = services;
   const acpSessionIdOf = (sessionId: string) => resolveBoundAcpSessionId(services, sessionId);
+  /** Synchronous for an open session, so that a prompt that is sent later can't overtake the choice. */
+  const withFileId = (id: string, choose: (fileId: string) => Promise<void>) =>
+    sessionManager.findScopeForSessionId(id) ? choose(id) : sessionManager.resolveFileId(id).then(choose);
   return {
     send: onWithAttachments(services, sendSchema, ({ message, context, sessionId }) => {
       countAttachments(message.attachments);
@@ -102,11 +106,11 @@ export function messageHandlers(services: IpcServices): Handlers {
       const applied = await acpHandler.setModelThinking(await acpSessionIdOf(sessionId), modelId, value);
       if (!applied) throw new Error('Thinking level change was not applied');
     }),
-    setModel: on(setModelSchema, async ({ modelId, sessionId }) =>
-      messageSender.setModel(modelId, await sessionManager.resolveFileId(sessionId)),
+    setModel: on(setModelSchema, ({ modelId, sessionId }) =>
+      withFileId(sessionId, (id) => messageSender.setModel(modelId, id)),
     ),
-    setPermissionMode: on(setPermissionModeSchema, async ({ permissionMode, sessionId }) =>
-      messageSender.setPermissionMode(permissionMode, await sessionManager.resolveFileId(sessionId)),
+    setPermissionMode: on(setPermissionModeSchema, ({ permissionMode, sessionId }) =>
+      withFileId(sessionId, (id) => messageSender.setPermissionMode(permissionMode, id)),
     ),
     approveToolCall: on(approveToolCallSchema, ({ toolCallId, approvalId = toolCallId, kind, optionId }) =>
       messageSender.resolveApproval(approvalId, permissionOptionKind(kind), optionId),

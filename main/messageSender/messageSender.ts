@@ -20,7 +20,7 @@ import { getSessionModel, isPermissionMode, type PermissionMode, type Session } 
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { runCommand } from './commandFlow';
-import { PendingSends } from './pendingSends';
+import { PendingSends, settingChanges } from './pendingSends';
 import { requestHandler, sendTurn } from './sendFlow';
 import { sessionStartRequest } from './sessionBinding';
 import { endTextSegment, persistRunningTurn } from './sessionCommits';
@@ -64,6 +64,7 @@ export class MessageSender {
     });
     const agentRuns = new AgentRunStreamer({ ...deps, steerEchoes, pendingSends });
     sessionCallbackDispatcher.setRunBoundary(agentRuns);
+    deps.sessionStore.modeOfTurn = (id) => pendingSends.get(id)?.permissionMode;
     acpHandler.setSessionStreamFactory((id, acpSessionId) => agentRuns.buildSessionCallbacks(id, acpSessionId));
     acpHandler.setRemoteRequestHandlerFactory((id) => requestHandler(deps, id));
     this.agentRuns = agentRuns;
@@ -197,8 +198,8 @@ export class MessageSender {
     const record = state && (await sessionStore.get(sessionId));
     // If a choice of the user is on its way to the agent, it is newer.
     if (!record || this.latestChoices.has(`${choice} ${sessionId}`)) return;
-    const { permissionMode } = record;
-    const modelId = getSessionModel(record);
+    const { permissionMode = record.permissionMode, modelId = getSessionModel(record) } =
+      this.pendingSends.get(sessionId) ?? {};
     try {
       await this.choose(sessionId, choice, async (isLatest) => {
         if (choice === 'model' && modelId) await this.applyModel(record, modelId, isLatest);
@@ -344,8 +345,10 @@ export class MessageSender {
     const [key, id] = [`${choice} ${sessionId}`, Symbol()];
     const isLatest = () => this.latestChoices.get(key) === id;
     this.latestChoices.set(key, id);
+    const changed = change(isLatest);
+    settingChanges.enqueue(sessionId, () => changed).catch(() => {});
     try {
-      await change(isLatest);
+      await changed;
     } finally {
       if (isLatest()) this.latestChoices.delete(key);
       // A newer choice may have ended first, for example because the agent still had its value at that time.
@@ -355,6 +358,10 @@ export class MessageSender {
 
   private async changeModel(modelId: string, sessionId: string, isLatest: IsLatest): Promise<void> {
     const { sessionStore, pageMessenger } = this.deps;
+    // Must happen before the first `await`, because a queued prompt that is sent after this choice keeps its own.
+    const send = this.pendingSends.get(sessionId);
+    const before = send?.modelId;
+    if (send) send.modelId = modelId;
     const record = await sessionStore.get(sessionId);
     if (!record) {
       modelLog.warn(`setModel: session ${sessionId} not found`);
@@ -362,12 +369,10 @@ export class MessageSender {
     }
     modelLog.info({ sessionId }, `setModel: ${getSessionModel(record) ?? '(none)'} -> ${modelId}`);
     const show = (shown: string) => pageMessenger.post({ type: 'modelChanged', sessionId, modelId: shown });
-    const starting = this.pendingSends.get(sessionId);
-    if (starting) starting.modelId = modelId;
     await sessionStore.addModelHistoryEntry(sessionId, modelId).catch((error: unknown) => {
       // The page already shows the new model, so notify it that the old one remains.
       const kept = getSessionModel(record);
-      if (starting) starting.modelId = kept;
+      if (send) send.modelId = before;
       if (kept) show(kept);
       throw error;
     });
@@ -375,13 +380,17 @@ export class MessageSender {
     await this.applyModel(record, modelId, isLatest);
   }
 
-  /** If the agent refuses and its own value is unknown, the session returns to the value in `record`. */
+  /**
+   * If the agent refuses, the session returns to the value in `record`. If that is the refused one, because there was no
+   * connection when it was chosen, the session returns to the agent's own.
+   */
   private applyModel(record: Session, modelId: string, isLatest: IsLatest): Promise<void> {
     const { sessionStore, pageMessenger, acpHandler } = this.deps;
     return this.applyToHarness(record.id, isLatest, {
       change: (acpSessionId) => acpHandler.setModel(acpSessionId, modelId),
       async revert(state) {
-        const kept = state.modelId ?? getSessionModel(record);
+        const chosen = getSessionModel(record);
+        const kept = chosen === modelId ? state.modelId : (chosen ?? state.modelId);
         if (!kept) return;
         pageMessenger.post({ type: 'modelChanged', sessionId: record.id, modelId: kept });
         await sessionStore.addModelHistoryEntry(record.id, kept);
@@ -395,6 +404,9 @@ export class MessageSender {
     isLatest: IsLatest,
   ): Promise<void> {
     const { sessionStore, pageMessenger } = this.deps;
+    const send = this.pendingSends.get(sessionId);
+    const before = send?.permissionMode;
+    if (send) send.permissionMode = permissionMode;
     const record = await sessionStore.get(sessionId);
     if (!record) {
       modelLog.warn(`setPermissionMode: session ${sessionId} not found`);
@@ -403,18 +415,20 @@ export class MessageSender {
     modelLog.info({ sessionId }, `setPermissionMode: ${record.permissionMode || '(none)'} -> ${permissionMode}`);
     const show = (shown: PermissionMode) =>
       pageMessenger.post({ type: 'permissionModeChanged', sessionId, permissionMode: shown });
-    const starting = this.pendingSends.get(sessionId);
-    if (starting) starting.permissionMode = permissionMode;
     await sessionStore.updatePermissionMode(sessionId, permissionMode).catch((error: unknown) => {
-      if (starting) starting.permissionMode = record.permissionMode;
+      if (send) send.permissionMode = before;
       show(record.permissionMode);
       throw error;
     });
     if (isLatest()) show(permissionMode);
-    await this.applyPermissionMode(record, permissionMode, isLatest);
+    await this.applyPermissionMode(record, permissionMode, isLatest).catch((error: unknown) => {
+      // A prompt whose turn hasn't begun isn't sent if the agent refuses the mode.
+      if (send?.turn && isLatest()) send.permissionMode = before;
+      throw error;
+    });
   }
 
-  /** If the agent refuses and its own value is unknown, the session returns to the value in `record`. */
+  /** Like `applyModel`. */
   private applyPermissionMode(record: Session, permissionMode: PermissionMode, isLatest: IsLatest): Promise<void> {
     const { sessionStore, pageMessenger, acpHandler } = this.deps;
     const option = { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode };
@@ -422,7 +436,7 @@ export class MessageSender {
       change: (acpSessionId) => acpHandler.setSessionConfigOption(acpSessionId, option),
       async revert(state) {
         const known = isPermissionMode(state.permissionMode) ? state.permissionMode : undefined;
-        const kept = known ?? record.permissionMode;
+        const kept = (record.permissionMode === permissionMode && known) || record.permissionMode;
         pageMessenger.post({ type: 'permissionModeChanged', sessionId: record.id, permissionMode: kept });
         // An agent that hasn't answered may still apply the new mode, so it must then return to the old one.
         if (!known) acpHandler.setSessionConfigOption(state.acpSessionId, { ...option, value: kept }).catch(() => {});

@@ -1,8 +1,15 @@
 // Keeps track of the user's prompts, from the moment they are sent until their session is free for the next one. A
 // session has only one at a time.
+import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import type { PermissionMode } from '@/shared/types/session';
 import type { UserChatMessage } from '@/shared/types/transcript';
 import type { StreamContext } from './streamContext';
+
+/**
+ * The changes of each session's model and mode that the agent hasn't answered yet. Until then, nobody knows which ones it
+ * has, so prompts wait for them.
+ */
+export const settingChanges = new KeyedQueue();
 
 export class PendingSends {
   private readonly sends = new Map<string, PendingSend>();
@@ -47,7 +54,7 @@ export class PendingSend {
   hasFailed = false;
   /** Allows restarts of the agent again. Set while the send prevents them; as soon as the turn runs, the turn does. */
   allowRestarts?: () => Promise<void>;
-  /** Chosen by the user after the send began; takes precedence over the values that were sent. */
+  /** Replace the session's settings for this prompt: what it was queued with, or what the user has chosen since. */
   modelId?: string;
   permissionMode?: PermissionMode;
 

@@ -20,11 +20,12 @@ import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
 import type { PendingSend } from './pendingSends';
 import {
+  applySettings,
   getAndPersistSessionState,
   replaceRetiredModel,
   reportRefusal,
+  restoreSettings,
   sessionStartRequest,
-  syncSessionConfig,
   type SessionConfig,
 } from './sessionBinding';
 import { type StoredPrompt, storePrompt, takePromptBack } from './sessionCommits';
@@ -81,6 +82,7 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
     return outcome;
   } finally {
     pending.end();
+    if (send.context.queuedWith) void restoreSettings(deps, sessionId);
     if (pending.isAnnounced) await deps.sessionStatusPolicy.foregroundActivityEnded(sessionId);
   }
 }
@@ -92,11 +94,14 @@ async function sendPrompt(
   record: Session,
   prompt: StoredPrompt,
 ): Promise<SendOutcome> {
-  const { message, sessionId } = send;
+  const { message, context, sessionId } = send;
   const { text, attachments, echoUserMessage } = message;
   let turn: RunningTurn | Unsent;
   try {
     await storeSettings(host.deps, record, sendConfig(send, pending, record));
+    // Unless the user has made another choice since it was sent.
+    pending.permissionMode ??= context.queuedWith?.permissionMode;
+    pending.modelId ??= context.queuedWith?.modelId;
     // Nothing else keeps a prompt that didn't come from a composer.
     if (echoUserMessage) {
       // Must happen before the prompt is stored. Otherwise, a page that opens the session in between would receive the
@@ -158,7 +163,7 @@ async function beginTurn(
   try {
     // The user chose these before the session was bound, so nothing has passed them on yet.
     if (pending.modelId || pending.permissionMode)
-      await syncSessionConfig(deps, state, sendConfig(send, pending, record));
+      await applySettings(deps, sessionId, () => sendConfig(send, pending, record));
   } catch (error) {
     reportFailedStart(deps, sessionId, error);
     void sessionStatusPolicy.turnErrored(sessionId);
@@ -263,10 +268,11 @@ async function bootstrapSendSession(
     const { acpSessionId } = state;
     log.info({ sessionId: record.id, acpSessionId, cwd }, '[mcp-diag] send: message after session load/send');
     const builtIn = record.scope === 'chat' ? CHAT_DEFAULT_MODEL_ID : CODE_DEFAULT_MODEL_ID;
-    const models = { wanted: config().modelId, fallbacks: [context.modelId, builtIn] };
+    const wanted = config().modelId;
+    const models = { wanted, fallbacks: [context.modelId, builtIn] };
     const replacement = await replaceRetiredModel(deps, record.id, state, models);
-    pending.modelId ??= replacement;
-    await syncSessionConfig(deps, state, config());
+    if (replacement && config().modelId === wanted) pending.modelId = replacement;
+    await applySettings(deps, record.id, config);
     return state;
   } catch (error) {
     if (signal.aborted) return undefined;

@@ -1,12 +1,14 @@
 // Binds a stored session to an agent, and applies the chosen model and permission mode there.
+import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
 import type { SessionStartRequest, SessionStartResult } from '@/main/sessionProvider/handler/handlerTypes';
 import type { SessionState } from '@/main/sessionProvider/types';
 import { hasBegun } from '@/main/sessions/harnessLog';
 import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
-import type { PermissionMode, Session } from '@/shared/types/session';
+import { getSessionModel, type PermissionMode, type Session } from '@/shared/types/session';
 import type { MessageSenderDeps } from './collaborators';
+import { settingChanges } from './pendingSends';
 
 const log = createLogger('messageSender');
 const configLog = createLogger('messageSender.configSync');
@@ -66,22 +68,42 @@ export interface SessionConfig {
   modelId: string;
 }
 
-export async function syncSessionConfig(
+/** Changes the settings that differ, once the agent has answered all earlier changes. */
+export function applySettings(
   { acpHandler }: MessageSenderDeps,
-  state: SessionState,
-  { permissionMode, modelId }: SessionConfig,
+  sessionId: string,
+  settings: () => Partial<SessionConfig> | Promise<Partial<SessionConfig>>,
 ): Promise<void> {
-  const { acpSessionId } = state;
-  if (state.permissionMode !== permissionMode) {
-    configLog.info({ acpSessionId, from: state.permissionMode, to: permissionMode }, 'send: updating permission mode');
-    await acpHandler.setSessionConfigOption(acpSessionId, {
-      configId: PERMISSION_MODE_OPTION_ID,
-      value: permissionMode,
+  return settingChanges.enqueue(sessionId, async () => {
+    const { permissionMode } = await settings();
+    const state = acpHandler.getSessionState(sessionId);
+    if (!state) return;
+    const { acpSessionId } = state;
+    if (permissionMode && state.permissionMode !== permissionMode) {
+      configLog.info({ acpSessionId, from: state.permissionMode, to: permissionMode }, 'updating permission mode');
+      await acpHandler.setSessionConfigOption(acpSessionId, {
+        configId: PERMISSION_MODE_OPTION_ID,
+        value: permissionMode,
+      });
+    }
+    // The user may have chosen another one in the meantime.
+    const { modelId } = await settings();
+    if (modelId && state.modelId !== modelId) {
+      configLog.info({ acpSessionId, from: state.modelId, to: modelId }, 'updating model');
+      await acpHandler.setModel(acpSessionId, modelId);
+    }
+  });
+}
+
+/** Call this after a queued prompt, because the agent may continue by itself. */
+export async function restoreSettings(deps: MessageSenderDeps, sessionId: string): Promise<void> {
+  try {
+    await applySettings(deps, sessionId, async () => {
+      const record = await deps.sessionStore.get(sessionId);
+      return record ? { permissionMode: record.permissionMode, modelId: getSessionModel(record) } : {};
     });
-  }
-  if (modelId && state.modelId !== modelId) {
-    configLog.info({ acpSessionId, from: state.modelId, to: modelId }, 'send: updating model');
-    await acpHandler.setModel(acpSessionId, modelId);
+  } catch (error) {
+    deps.pageMessenger.post({ type: 'notify', level: 'warn', message: errorMessage(error) });
   }
 }
 

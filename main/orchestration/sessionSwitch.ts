@@ -275,7 +275,10 @@ export class SessionSwitchService {
     // The record contains a prompt only once its turn has begun.
     const prompt = this.deps.messageSender.pendingPrompt(stored.id);
     const isStored = !prompt?.messageId || containsPrompt(stored, prompt.messageId);
-    const session = isStored ? stored : { ...stored, messages: [...stored.messages, prompt] };
+    const now = Date.now();
+    const session = isStored
+      ? stored
+      : { ...stored, messages: [...stored.messages, prompt], chosenAt: { model: now, permissionMode: now } };
     const loaded = await loadNonStreamingMessages(session);
     await maybeSyncSessionTitle(this.deps, session, loaded.context.title);
     return toConversation(session, loaded);

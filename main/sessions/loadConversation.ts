@@ -80,7 +80,7 @@ export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTran
   if (parsed.messages.length === 0) return { messages: toTranscriptItems(session.messages), context };
   /** A choice that was made while the agent didn't have the session open is only in the record. */
   const isLogNewer = (choice: 'model' | 'permissionMode') =>
-    (parsed.chosenAt[choice] ?? 0) >= (session.chosenAt?.[choice] ?? 0);
+    (parsed.chosenAt[choice] ?? 0) > (session.chosenAt?.[choice] ?? -1);
   const ids = new Set<string>();
   const logged = toTranscriptItems(parsed.messages, parsed.toolCallDurations, parsed.backgroundSettles, ids);
   const recorded = toTranscriptItems(session.messages, undefined, undefined, ids);

@@ -199,6 +199,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
       ...(snapshot.messages.length === 0 && { takenBack: withTakenBack(current, options.baselineMessageCount) }),
       lastUserPromptAt: snapshot.lastUserPromptAt,
       updatedAt: snapshot.updatedAt,
+      // What the agent has logged until now are this prompt's settings, which aren't always the user's latest choices.
+      chosenAt: { model: Date.now(), permissionMode: Date.now() },
       ...(current.scheduledRun &&
         snapshot.scheduledRun?.replied && { scheduledRun: { ...current.scheduledRun, replied: true } }),
     }));
@@ -422,6 +424,15 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
 
   findMetaSync(id: string): SessionMeta | undefined {
     return this.metaIndex.find((meta) => meta.id === id);
+  }
+
+  /** Set by `MessageSender`: the mode that the prompt being sent or answered uses instead of the stored one. */
+  modeOfTurn: (id: string) => PermissionMode | undefined = () => undefined;
+
+  /** Returns the mode that the session's agent has to use now. A deleted session has none. */
+  permissionModeOf(id: string): PermissionMode | undefined {
+    const stored = this.findMetaSync(id)?.permissionMode;
+    return stored && (this.modeOfTurn(id) ?? stored);
   }
 
   listProjectSessionMetas(projectId: string): SessionMeta[] {

@@ -12,8 +12,11 @@ export interface MessageInput {
 }
 
 export interface SendContext {
+  /** The user's latest choices for the session. */
   permissionMode: PermissionMode;
   modelId: string;
+  /** The settings from when the prompt was queued. They apply instead until its turn has ended. */
+  queuedWith?: Pick<SendContext, 'permissionMode' | 'modelId'>;
   /** The page always sends an empty string; the main process fills in the actual directory. */
   cwd: string;
   scope: SessionScope;

@@ -141,7 +141,10 @@ export const sessionSchema = z.object({
   queuedMessages: z.array(queuedMessageSchema).optional(),
   /** Steer messages of the running turn that the agent hasn't processed yet. */
   waitingSteers: z.array(z.string()).optional(),
-  /** When model and mode were last chosen, in epoch milliseconds. The agent's log may have an older or newer choice. */
+  /**
+   * When model and mode were last chosen or sent with a prompt, in epoch milliseconds. The agent's log may have an older
+   * or newer choice.
+   */
   chosenAt: z.object({ model: z.number().optional(), permissionMode: z.number().optional() }).optional(),
   /**
    * For each prompt that was returned to the composer: when it was sent and when it was taken back, in epoch

@@ -152,6 +152,31 @@ it('shows a steer again after the page was reloaded, even if a queued prompt fol
     .waitFor();
 });
 
+it('gives a running queued prompt the mode that is shown, if the user chooses that one again', async () => {
+  const [first, second] = [gateIn(dir()), gateIn(dir())];
+  const { page } = await startShared({
+    replies: {
+      Zero: [{ say: 'Working.' }, { gate: first.file }],
+      One: [{ say: 'Now this.' }, { gate: second.file }, 'state'],
+    },
+  });
+  const choose = async (shown: RegExp, mode: RegExp) => {
+    await button(page, shown).click();
+    await page.getByRole('menuitem', { name: mode }).click();
+  };
+  await choose(/^Ask first/, /^Full access/);
+  await send(page, 'Zero');
+  await page.getByText('Working.').waitFor();
+  await send(page, 'One');
+  await button(page, '1 queued').waitFor();
+  await choose(/^Full access/, /^Ask first/);
+  first.open();
+  await page.getByText('Now this.').waitFor();
+  await choose(/^Ask first/, /^Ask first/);
+  second.open();
+  await expect.poll(() => messages(page).last().textContent()).toContain('"mode": "default"');
+});
+
 it('runs the next prompt with the model and mode that were chosen during a turn, even after a restart', async () => {
   const gate = gateIn(dir());
   let app = await start({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });

@@ -24,7 +24,7 @@ export interface ScheduledTaskToolServices {
     ScheduledTaskStore,
     'listTasks' | 'getTask' | 'createTask' | 'updateTask' | 'setTaskEnabled' | 'deleteTask'
   >;
-  sessionStore: Pick<SessionStore, 'findMetaSync'>;
+  sessionStore: Pick<SessionStore, 'permissionModeOf'>;
   runService: Pick<ScheduledRunService, 'runTaskNow'>;
   missedRuns: Pick<MissedRunsTracker, 'clearForTask' | 'taskEdited'>;
   emit: Emit;
@@ -156,7 +156,7 @@ export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledT
 
 /** Returns the mode that the user chose, whatever the agent reports. A deleted chat has the strictest one. */
 const modeOfChat = ({ sessionStore }: ScheduledTaskToolServices, sessionId: string): PermissionMode =>
-  sessionStore.findMetaSync(sessionId)?.permissionMode ?? 'plan';
+  sessionStore.permissionModeOf(sessionId) ?? 'plan';
 
 function checkTaskMode(chatMode: PermissionMode, taskMode: PermissionMode): void {
   const allowed = ALLOWED_TASK_MODES[chatMode];

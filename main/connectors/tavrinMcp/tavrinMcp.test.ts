@@ -8,7 +8,7 @@ import { UnsupportedTaskTargetError } from '@/main/scheduled/scheduledRunService
 import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import type { Project } from '@/shared/types/project';
 import type { ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
-import type { PermissionMode, Session, SessionMeta } from '@/shared/types/session';
+import type { PermissionMode, Session } from '@/shared/types/session';
 import { useTempDir } from '@/test/support/tempDir';
 import { initTavrinMcp, type TavrinMcpHandle, wireTavrinMcp } from './tavrinMcp';
 
@@ -46,7 +46,7 @@ beforeEach(async () => {
     stores: {
       scheduledTasks: store,
       projects: { listProjects: async () => projects as Project[] },
-      sessions: { findMetaSync: () => ({ permissionMode: chatMode }) as SessionMeta },
+      sessions: { permissionModeOf: () => chatMode },
     },
     runService: { runTaskNow },
     missedRuns,

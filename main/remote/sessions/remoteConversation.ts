@@ -13,7 +13,7 @@ import { logLifecycle, type RemoteCorrelation } from '../correlation';
 
 const log = createLogger('remoteWorkspaces.attach');
 
-export type ConversationStore = Pick<SessionStore, 'get' | 'findMetaSync' | 'updateSession'>;
+export type ConversationStore = Pick<SessionStore, 'get' | 'permissionModeOf' | 'updateSession'>;
 
 /** How often the running turn is updated with what the user does while its history is loading. */
 const LOADING_CHECK_MS = 500;
@@ -118,7 +118,7 @@ function controlRunningTurn(
   let mode: PermissionMode | undefined;
   const control = () => {
     provider.repeatStop(connection, acpSessionId);
-    const chosen = sessionStore.findMetaSync(session.id)?.permissionMode ?? session.permissionMode;
+    const chosen = sessionStore.permissionModeOf(session.id) ?? session.permissionMode;
     if (chosen !== mode) void setPermissionMode(connection, acpSessionId, chosen, correlation);
     mode = chosen;
   };

@@ -57,7 +57,7 @@ const address = () => ({
 
 const sessionStore = {
   get: async () => record,
-  findMetaSync: () => record,
+  permissionModeOf: () => record.permissionMode,
   updateSession: async (_projectId: string, _id: string, patch: Partial<Session>) => (record = { ...record, ...patch }),
 };
 

@@ -12,6 +12,7 @@ export interface Choice {
 interface ChoiceMenuProps extends TriggerProps, OpenStateProps {
   choices: readonly Choice[];
   value: string;
+  /** Also called if the user selects the current choice again. */
   onChange?(id: string): void;
 }
 
@@ -26,7 +27,7 @@ export function ChoiceMenu({ choices, value, onChange, open, onOpenChange, ...tr
             key={choice.id}
             disabled={choice.disabled}
             aria-current={isChosen || undefined}
-            onSelect={() => !isChosen && onChange?.(choice.id)}
+            onSelect={() => onChange?.(choice.id)}
           >
             <ChoiceText choice={choice} />
             <ChoiceMark isChosen={isChosen} />

@@ -30,7 +30,7 @@ function LegacyModelSelector(props: ModelSelectorProps) {
       {...modelTrigger(props, isLoading, offered.find(({ modelId }) => modelId === selectedId)?.name)}
       choices={isLoading ? [LOADING_OPTION] : offered.map(toChoice)}
       value={selectedId}
-      onChange={props.onChange}
+      onChange={(id) => id !== selectedId && props.onChange?.(id)}
       open={props.open}
       onOpenChange={props.onOpenChange}
     />

@@ -38,7 +38,9 @@ export function PermissionModeSelector({
       title={`Mode: ${label}`}
       choices={choices}
       value={value}
-      onChange={onChange}
+      // A session may be running a prompt that was queued with another mode than the one shown. Choosing the shown one
+      // again applies it to that prompt too.
+      onChange={(id) => (id !== value || sessionId) && onChange?.(id)}
       {...openState}
       // If there isn't enough room, the model's name is shortened first.
       className="max-w-36 @xs:shrink-0"

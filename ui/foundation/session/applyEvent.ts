@@ -10,7 +10,6 @@ import type { StoreAccess } from './messageQueue';
 import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
 import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
-import { restoreOwnSettings } from './queuedSettings';
 import * as around from './sessionEvents';
 import { updateSession } from './sessionRecord';
 import * as steering from './steering';
@@ -98,7 +97,6 @@ function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<
   useSessionConfigStore
     .getState()
     .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
-  if (!event.isRunning && (session?.streamPhase ?? 'idle') === 'idle') restoreOwnSettings(sessionId);
   // A complete conversation stays on screen until all of the new version has been read. If only its end is on screen, it
   // is replaced immediately, because the beginning is missing either way.
   if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0 && !session.earlierId) {

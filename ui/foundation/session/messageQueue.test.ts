@@ -1,16 +1,17 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { SendOutcome } from '@/shared/types/message';
-import type { PermissionMode, QueuedMessage } from '@/shared/types/session';
-import { changePermissionMode } from '@/ui/timeline/composer/nextTurn';
+import type { QueuedMessage } from '@/shared/types/session';
+import { changeModel, changePermissionMode, selectNextTurn } from '@/ui/timeline/composer/nextTurn';
+import { submitPrompt } from '@/ui/timeline/composer/routeComposerAction';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { loaded, stubBridge, testSession } from './testing/testSession';
 
+const settings = { modelId: 'deep', permissionMode: 'plan' } as const;
 const queued = (prompt: string): QueuedMessage => ({
   id: `q-${prompt}`,
   prompt,
   attachments: [],
-  modelId: 'deep',
-  permissionMode: 'plan',
+  ...settings,
   queuedAt: 1,
 });
 
@@ -54,12 +55,10 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
   const { id, calls, emit, finish, answer, queue, stored, sent, rows, session } = busySession('A', 'B', ' C ');
   await finish();
   expect([sent(), queue(), stored(), session().streamPhase]).toEqual([['A'], ['B', ' C '], ['B', ' C '], 'streaming']);
-  expect(calls).toContainEqual(['setModel', 'deep', id]);
-  expect(calls).toContainEqual(['setPermissionMode', 'plan', id]);
   expect(calls.at(-1)).toEqual([
     'send',
     { id: 'q-A', text: 'A' },
-    { scope: 'chat', permissionMode: 'plan', modelId: 'deep', cwd: '' },
+    { scope: 'chat', ...settings, queuedWith: settings, cwd: '' },
     id,
   ]);
 
@@ -75,99 +74,25 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
   expect([sent(), stored(), rows()]).toEqual([['A', 'B', ' C '], [], ['first', 'A', 'B', ' C ']]);
 });
 
-it('restores the model and mode that the user chose in the meantime, once no queued prompt is running', async () => {
-  const { id, emit, finish, answer } = busySession('A', 'B');
-  const config = useSessionConfigStore.getState();
-  config.setSessionModel(id, 'quick');
-  config.setSessionPermissionMode(id, 'yolo');
-  const settings = () => {
-    const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
-    return [modelBySession[id], permissionModeBySession[id]];
-  };
-  await finish();
-  expect(settings()).toEqual(['deep', 'plan']);
-  emit({ type: 'streamStart' });
-  config.setSessionPermissionMode(id, 'default');
-  await finish();
-  await answer('delivered');
-  expect(settings()).toEqual(['deep', 'plan']);
-  emit({ type: 'streamStart' });
-  await finish();
-  await answer('delivered');
-  expect(settings()).toEqual(['quick', 'default']);
-});
-
-it('keeps a mode that the user has chosen, even if it is the one of the queued prompt', async () => {
-  const { id, emit, finish, answer } = busySession('A');
-  const choose = (mode: PermissionMode) =>
-    changePermissionMode({ sessionId: id, scope: 'chat', defaults: { model: '', permissionMode: 'default' } }, mode);
-  choose('yolo');
-  await finish();
-  emit({ type: 'streamStart' });
-  choose('default');
-  choose('plan');
-  await finish();
-  await answer('delivered');
-  expect(useSessionConfigStore.getState().permissionModeBySession[id]).toBe('plan');
-});
-
-it('sends a queued prompt in the mode that the user chooses while the agent changes the model', async () => {
-  const { id, calls, finish, settled } = busySession('A');
-  let modelChanged = () => {};
-  stubBridge({
-    send: (...args) => calls.push(['send', ...args]),
-    setModel: () => new Promise<void>((resolve) => (modelChanged = resolve)),
-  });
-  await finish();
-  changePermissionMode({ sessionId: id, scope: 'chat', defaults: { model: '', permissionMode: 'default' } }, 'default');
-  modelChanged();
+it('shows and queues the user’s own choices while a queued prompt runs with others', async () => {
+  const { id, store, calls, settled, emit, finish, answer, session } = busySession('A', 'B');
+  const route = { store, sessionId: id, scope: 'chat', defaults: { model: '', permissionMode: 'default' } } as const;
+  const own = { modelId: 'quick', permissionMode: 'default' } as const;
+  const menu = () => selectNextTurn(useSessionConfigStore.getState(), route);
+  changeModel(route, own.modelId);
+  changePermissionMode(route, own.permissionMode);
   await settled();
-  expect(calls.at(-1)).toMatchObject(['send', { text: 'A' }, { permissionMode: 'default' }, id]);
-});
-
-it('restores the user’s own model and mode without waiting for the agent, so that the next prompt uses them', async () => {
-  const { id, emit, finish, answer } = busySession('A');
-  const config = useSessionConfigStore.getState();
-  config.setSessionModel(id, 'quick');
-  config.setSessionPermissionMode(id, 'default');
-  await finish();
-  emit({ type: 'streamStart' });
-  await finish();
-  stubBridge({ setModel: () => new Promise(() => {}), setPermissionMode: () => new Promise(() => {}) });
-  await answer('delivered');
-  const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
-  expect([modelBySession[id], permissionModeBySession[id]]).toEqual(['quick', 'default']);
-});
-
-it.each(['delivered', 'refused'] as const)(
-  'restores the user’s own mode if the agent continues by itself after a queued prompt was %s',
-  async (outcome) => {
-    const { id, emit, finish, answer } = busySession('A');
-    useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
+  for (const text of ['A', 'B']) {
     await finish();
-    if (outcome === 'delivered') {
-      emit({ type: 'streamStart' });
-      await finish();
-    }
+    expect(calls.at(-1)).toMatchObject(['send', { text }, { ...own, queuedWith: settings }, id]);
     emit({ type: 'streamStart' });
-    await answer(outcome);
-    expect(useSessionConfigStore.getState().permissionModeBySession[id]).toBe('default');
-  },
-);
-
-it('restores the user’s own model and mode after a reload too, once the turn has ended', async () => {
-  const { id, finish } = busySession('A');
-  useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
-  await finish();
-  vi.resetModules();
-  const newPage = await import('./testing/testSession');
-  const calls = newPage.stubBridge();
-  const { emit } = newPage.testSession(id);
-  const conversation = loaded([{ type: 'user', content: 'A' }], { modelId: 'deep', permissionMode: 'plan' });
-  emit({ ...conversation, isRunning: true });
-  expect(calls).toEqual([]);
-  emit(conversation);
-  expect(calls).toEqual([['setPermissionMode', 'default', id]]);
+    expect(menu()).toMatchObject({ ...own, isPending: true });
+  }
+  submitPrompt(route, { id: 'q-C', prompt: 'C', attachments: [] });
+  expect(session().queuedMessages).toMatchObject([{ prompt: 'C', ...own }]);
+  await answer('delivered');
+  await answer('delivered');
+  expect(menu()).toMatchObject(own);
 });
 
 it.each([

@@ -5,13 +5,12 @@ import type { QueuedMessage } from '@/shared/types/session';
 import { isInTerminal } from '@/shared/utils/sessions';
 import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
-import { useSessionConfigStore, type ModelTurnPair } from '../stores/sessionConfigStore';
+import { selectedSettings, useSessionConfigStore, type ModelTurnPair } from '../stores/sessionConfigStore';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { forgetSubmitted } from './drafts';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
 import { buildMessageInput } from './messageInput';
 import { persistQueue, type StoreAccess } from './messageQueue';
-import { applyQueuedSettings, latestPermissionMode, restoreOwnSettings } from './queuedSettings';
 import { hasDraft, updateKnownSession } from './sessionRecord';
 import type { SessionStoreActions, SessionViewState } from './types';
 
@@ -101,8 +100,6 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
     // The send returns after its turn, when the next prompt may already be on its way.
     if (holdsDrainWindow(sessionId, token)) closeDrainWindow(sessionId);
     if (result === 'dropped') maybeStartQueueDrain(store, sessionId);
-    // The agent may already continue by itself, which must not happen in the mode of the queued prompt.
-    restoreOwnSettings(sessionId, head.id);
   });
 }
 
@@ -119,12 +116,14 @@ async function drainSend(
   const { id, prompt, attachments, modelId, permissionMode } = message;
   const { dropUndeliverableMessage, recoverBouncedDraft, addUserMessage, scope } = store.getState();
   const config = useSessionConfigStore.getState();
-  let bubbleId: string | undefined;
-  let pair: ModelTurnPair | undefined;
+  const selected = config.modelTurnBySession[sessionId]?.selectedPair;
+  const pair: ModelTurnPair = selected?.modelId === modelId ? selected : { modelId, thinkingLevel: null };
+  const bubbleId = addUserMessage(sessionId, prompt, { attachments });
+  config.noteModelTurnSubmitted(sessionId, pair);
   let outcome: SendOutcome | undefined;
 
   const withdraw = () => {
-    if (pair) config.discardModelTurnSubmission(sessionId, pair);
+    config.discardModelTurnSubmission(sessionId, pair);
     dropUndeliverableMessage(sessionId, bubbleId);
     // Once a turn has begun, its own events determine the phase.
     if (holdsDrainWindow(sessionId, token))
@@ -137,17 +136,10 @@ async function drainSend(
   };
 
   try {
-    await applyQueuedSettings(sessionId, message);
-    // The user has stopped the session in the meantime.
-    if (store.getState().sessions[sessionId]?.streamPhase === 'cancelling') return requeue();
-    bubbleId = addUserMessage(sessionId, prompt, { attachments });
-    const selected = useSessionConfigStore.getState().modelTurnBySession[sessionId]?.selectedPair;
-    pair = selected?.modelId === modelId ? selected : { modelId, thinkingLevel: null };
-    config.noteModelTurnSubmitted(sessionId, pair);
-
-    // Don't remove the prompt from the stored queue before this point: the send stores it with the conversation.
+    // The send stores the prompt with the conversation.
     persistQueue(sessionId, store.getState().sessions[sessionId]?.queuedMessages ?? []);
-    const context = { scope, permissionMode: latestPermissionMode(sessionId, permissionMode), modelId, cwd: '' };
+    const queuedWith = { modelId, permissionMode };
+    const context = { scope, ...selectedSettings(sessionId, queuedWith), queuedWith, cwd: '' };
     outcome = await ipc.send(buildMessageInput(id, prompt, attachments), context, sessionId);
     switch (outcome) {
       case 'delivered':
@@ -164,7 +156,7 @@ async function drainSend(
         return 'dropped';
     }
   } catch (error) {
-    if (pair && outcome === undefined && !holdsDrainWindow(sessionId, token)) {
+    if (outcome === undefined && !holdsDrainWindow(sessionId, token)) {
       // The turn had already begun, so sending the prompt again would run it twice.
       console.error(`[queueDrain] no answer to the send of session ${sessionId}:`, loggableError(error));
       change(store, sessionId, { awaitingResponse: false });

@@ -307,6 +307,18 @@ export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
     ),
 }));
 
+/** Returns the user's latest choices for the session, or `defaults` where there are none. */
+export function selectedSettings(
+  sessionId: string,
+  defaults: { modelId: string; permissionMode: PermissionMode },
+): typeof defaults {
+  const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
+  return {
+    modelId: modelBySession[sessionId] ?? defaults.modelId,
+    permissionMode: permissionModeBySession[sessionId] ?? defaults.permissionMode,
+  };
+}
+
 type SessionId = string | null | undefined;
 
 const capabilitiesOf = (state: SessionConfigState, sessionId: SessionId): SessionCapabilities | undefined =>

@@ -4,7 +4,6 @@ import type { PermissionMode, SessionScope } from '@/shared/types/session';
 import type { ModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { noteOwnChoice } from '@/ui/foundation/session/queuedSettings';
 import { hasThinkingChoice } from '@/ui/foundation/stores/modelLists';
 import {
   sameModelTurnPair,
@@ -52,8 +51,7 @@ export function selectNextTurn(state: SessionConfigState, target: SessionTarget)
   const modelId = state.modelBySession[sessionId] ?? defaults.model;
   const permissionMode = state.permissionModeBySession[sessionId] ?? defaults.permissionMode;
   const record = state.modelTurnBySession[sessionId];
-  // A queued prompt or the agent may have changed the model since the user selected one. In that case the new model
-  // applies.
+  // The agent may have changed the model since the user selected one. In that case the new model applies.
   if (record?.selectedPair.modelId !== modelId)
     return { ...pairOf(state, target, modelId), permissionMode, isPending: false };
   // A turn may have started before the agent reported any levels. Such a turn uses the model's current level.
@@ -72,7 +70,6 @@ export function changeModel(target: SessionTarget, modelId: string): void {
   const config = useSessionConfigStore.getState();
   config.previewModelTurnPair(sessionId, currentPair(target), pairOf(config, target, modelId));
   config.setSessionModel(sessionId, modelId);
-  noteOwnChoice(sessionId, { modelId });
   queueModelSync(sessionId, () => ipc.setModel(modelId, sessionId));
 }
 
@@ -85,6 +82,5 @@ export function changeThinkingLevel(target: SessionTarget, modelId: string, thin
 /** This also applies to the running turn, so it doesn't wait for other changes. */
 export function changePermissionMode({ sessionId }: SessionTarget, mode: PermissionMode): void {
   useSessionConfigStore.getState().setSessionPermissionMode(sessionId, mode);
-  noteOwnChoice(sessionId, { permissionMode: mode });
   ipc.setPermissionMode(mode, sessionId).catch((error: unknown) => showToast('error', errorMessage(error)));
 }

@@ -5,9 +5,8 @@ import { ipc } from '@/ui/foundation/ipc';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from '@/ui/foundation/session/drainWindows';
 import { forgetSubmitted, type SubmittedPrompt } from '@/ui/foundation/session/drafts';
 import { buildMessageInput } from '@/ui/foundation/session/messageInput';
-import { latestPermissionMode } from '@/ui/foundation/session/queuedSettings';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
-import { useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
+import { selectedSettings, useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
 import { runAfterModelSync } from './modelSync';
 
 /**
@@ -39,8 +38,8 @@ export async function sendPrompt(
   let failure: unknown;
   try {
     const send = () => {
-      const permissionMode = latestPermissionMode(sessionId, context.permissionMode);
-      return ipc.send(buildMessageInput(id, prompt, attachments), { ...context, permissionMode }, sessionId);
+      const latest = { ...context, ...selectedSettings(sessionId, context) };
+      return ipc.send(buildMessageInput(id, prompt, attachments), latest, sessionId);
     };
     outcome = (await runAfterModelSync(sessionId, send)) ?? 'refused';
   } catch (error) {
