@@ -181,7 +181,9 @@ interface MainEvents {
     scope?: SessionScope;
     messages: TranscriptItem[];
     context: LoadMessagesContext;
-    /** The session has a running turn that this page doesn't know about yet. */
+    /**
+     * The session's running turn began before this page was loaded. These messages contain all that has happened in it.
+     */
     isRunning?: boolean;
     /** Only for a remote session: its stored record is sent first, then the full conversation from its workspace. */
     source?: 'record' | 'workspace';

@@ -167,9 +167,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   // The lists of open sessions show which of them are running.
   const showRunningTurns = () => emitTabStates({ emit, sessionManager, sessionStore, messageSender });
-  /** A page that is still loading ignores the event that returns a steer. */
   const keepReturnedSteer = (composer: string, text = '', attachments: FileAttachment[] = []) => {
-    if (text) sessionSwitch.keepReturned({ id: randomUUID(), composer, text, attachments });
+    if (text) unsentPrompts.putBack({ id: randomUUID(), composer, text, attachments });
   };
   pageMessenger.setEmitter((event) => {
     if (event.type === 'steerQueueDropped')

@@ -385,11 +385,8 @@ it('gives a page the whole running reply, even if the previous page was still op
     sessionSwitch.pageReplaced();
     return prompt;
   });
-  const shown = eventsOf('loadMessages').length;
   for (const _page of ['previous', 'new']) await main.ask('requestTabState', 'chat');
-  expect(eventsOf('loadMessages').slice(shown)).toMatchObject([
-    { isRunning: true, messages: [{}, { content: 'One' }] },
-  ]);
+  expect(eventsOf('loadMessages').at(-1)).toMatchObject({ isRunning: true, messages: [{}, { content: 'One' }] });
   end.open();
   await sent;
 });

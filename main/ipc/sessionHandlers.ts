@@ -47,8 +47,8 @@ export function sessionHandlers(services: IpcServices): Handlers {
     subagentTranscriptVersion: on(z.object({ path: text }), ({ path }) => subagentTranscriptVersion(path)),
     createSession: on(createSessionSchema, async (input) => toMeta(await createSession(services, input))),
     createAndOpenSession: on(createSessionSchema, async (input) => {
-      const open = sessionSwitch.expectSession(input.scope ?? 'code');
-      return toMeta(await createSession(services, input, ({ id }) => open(id)));
+      const time = performance.now();
+      return toMeta(await createSession(services, input, ({ id }) => sessionSwitch.switch(id, undefined, time)));
     }),
     updateSession: on(updateSessionSchema, async ({ projectId, id, patch }) => {
       const session = await sessionStore.updateSession(projectId, id, patch);

@@ -129,7 +129,7 @@ describe('while a conversation is still loading', () => {
     const { sessionManager } = main.root;
     const open = sessionManager.openSession.bind(sessionManager);
     const released = new Promise<void>((resolve) => (release = resolve));
-    vi.spyOn(sessionManager, 'openSession').mockImplementationOnce((id) => released.then(() => open(id)));
+    vi.spyOn(sessionManager, 'openSession').mockImplementationOnce((...args) => released.then(() => open(...args)));
     clicks = [main.ask('openSession', slow)];
   });
 

@@ -3,6 +3,7 @@ import os from 'node:os';
 import { z } from 'zod';
 import { notStored } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { emitTabState } from '@/main/orchestration/sessionLists';
 import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
 import { isRemoteSession, sessionScopeSchema } from '@/shared/types/session';
 import { type Handlers, on } from './registerHandler';
@@ -62,7 +63,10 @@ export function tabHandlers(services: IpcServices): Handlers {
       for (const [sessionId, status] of terminalAttention) emit({ type: 'agentStatus', sessionId, status });
     }),
     readEarlierMessages: on(earlierSchema, ({ earlierId }) => sessionSwitch.longConversations.takePart(earlierId)),
-    startNewChat: on(newChatSchema, ({ scope }) => sessionSwitch.startNewChat(scope)),
+    startNewChat: on(newChatSchema, ({ scope }) => {
+      sessionManager.startNewChat(scope);
+      emitTabState(services, scope);
+    }),
   };
 }
 

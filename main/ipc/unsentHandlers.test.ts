@@ -193,16 +193,17 @@ it('returns a steer to the next page if its agent ends while the page is being r
   await main.next('streamToken');
   expect(await main.ask('steer', id, 'Look', [])).toEqual({ status: 'injected' });
   const { acpHandler, sessionSwitch } = main.root;
+  const from = main.events.length;
   sessionSwitch.pageReplaced();
   await acpHandler.closeSession(id, acpHandler.getSessionState(id)!.acpSessionId);
   gate.open();
   await sent;
   expect(await main.ask('readUnsent')).toEqual([prompt(id, { id: expect.any(String), attachments: [] })]);
-  // The page may have read the drafts before that, but it could not receive events yet.
-  const missed = main.events.length;
-  await main.ask('requestTabState', 'chat');
-  const shown = main.events.slice(missed).filter(({ type }) => type === 'steerQueueDropped');
-  expect(shown).toMatchObject([{ sessionId: id, steering: ['Look'] }]);
+  // The page may have read the drafts before that. It only applies events of sessions that it knows.
+  const events = main.events.slice(from);
+  expect(events[0]).toMatchObject({ type: 'sessionMetasChanged', sessions: [{ id }] });
+  const returned = events.filter(({ type }) => type === 'steerQueueDropped');
+  expect(returned).toMatchObject([{ sessionId: id, steering: ['Look'] }]);
 });
 
 it('keeps a queued prompt that leaves the queue while that is still being stored', async () => {

@@ -65,6 +65,7 @@ interface RemoteLog {
 }
 
 export class IncompleteConversations {
+  /** A session stays here until its complete conversation has been shown. */
   private readonly sessionIds = new Set<string>();
   /** For each session whose remote log is being read, the latest read. */
   private readonly logReads = new Map<string, symbol>();
@@ -91,7 +92,7 @@ export class IncompleteConversations {
    */
   turnEnded(sessionId: string): void {
     // A log that is being read now may lack the end of the turn.
-    if (this.logReads.delete(sessionId)) this.add(sessionId);
+    this.logReads.delete(sessionId);
     if (!this.sessionIds.has(sessionId)) return;
     const reloaded = this.view.enqueue(async () => {
       const session = await this.deps.sessionStore.get(sessionId);
@@ -99,10 +100,10 @@ export class IncompleteConversations {
       const conversation = await this.view.read(session);
       // The log of a remote session is read when the user opens the session again.
       if (this.deps.messageSender.isBusy(sessionId) || (isRemoteSession(session) && !this.canShowLog(session))) return;
-      // The page ignores this if it has already begun the next queued prompt. Then load it again after that turn.
-      if (!session.queuedMessages?.length) this.sessionIds.delete(sessionId);
       this.view.show(conversation);
       if (isRemoteSession(session)) this.readAndShowLog(session).catch(warnAboutLog(sessionId));
+      // The page ignores this if it has already begun the next queued prompt. Then load it again after that turn.
+      else if (!session.queuedMessages?.length) this.sessionIds.delete(sessionId);
     });
     reloaded.catch((error: unknown) =>
       log.warn({ sessionId }, 'could not reload the conversation after its turn', error),
@@ -131,9 +132,9 @@ export class IncompleteConversations {
       if (outcome === 'connected') await sessionStore.takeWaitingSteers(id);
       if (outcome === 'ended') await this.returnSteers(id);
     }
-    if (isBusy) this.add(id);
+    this.add(id);
     // A new connection may already have begun to read the log.
-    else if (!this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAboutLog(id));
+    if (!isBusy && !this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAboutLog(id));
   }
 
   /** Returns the steers to the composer that the agent had not picked up when it ended. */
@@ -164,14 +165,12 @@ export class IncompleteConversations {
     const { messageSender, sessionStatusPolicy, sessionStore, endCompaction } = this.deps;
     const { toolCallIds, isCompacting } = sessionStatusPolicy.backgroundWork(sessionId);
     const hasBackgroundWork = isCompacting || toolCallIds.length > 0;
-    if (messageSender.isStreaming(sessionId)) {
-      this.add(sessionId);
-      if (!hasBackgroundWork) return;
-    }
+    this.add(sessionId);
+    if (messageSender.isStreaming(sessionId) && !hasBackgroundWork) return;
     const session = await sessionStore.get(sessionId);
     if (!session) return;
     const isAnswered = session.messages.at(-1)?.role !== 'user';
-    if (isAnswered && !hasBackgroundWork && !this.canShowLog(session)) return this.add(sessionId);
+    if (isAnswered && !hasBackgroundWork && !this.canShowLog(session)) return;
 
     const remoteLog = await this.readLog(session);
     const { parsed } = remoteLog;
@@ -227,18 +226,15 @@ export class IncompleteConversations {
    * already shows more than the log contains.
    */
   private async showLog({ id, lastUserPromptAt }: Session, { parsed, isLatest }: RemoteLog): Promise<void> {
-    if (!isLatest) return;
-    if (!parsed) return this.add(id);
+    if (!isLatest || !parsed) return;
     await this.view.enqueue(async () => {
       const session = await this.deps.sessionStore.get(id);
-      if (!session) return;
-      const canShow = this.canShowLog(session) && session.lastUserPromptAt === lastUserPromptAt;
+      if (!session || !this.canShowLog(session) || session.lastUserPromptAt !== lastUserPromptAt) return;
       // The page ignores the log if it has already begun the next queued prompt.
-      if (canShow && !session.queuedMessages?.length) this.sessionIds.delete(id);
-      else this.add(id);
+      if (!session.queuedMessages?.length) this.sessionIds.delete(id);
       // Keep the session's title: if the user changed it while the session was not connected, the log doesn't contain
       // the change.
-      if (canShow) this.view.show({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
+      this.view.show({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
     });
   }
 

@@ -37,6 +37,8 @@ export class SessionManager {
   private readonly tabsPerScope: Record<SessionScope, string[]> = { chat: [], design: [], code: [] };
   private readonly activePerScope: Partial<Record<SessionScope, string>> = {};
   private scope: SessionScope = DEFAULT_APP_MODE;
+  /** When the user chose what each mode shows, and which mode is shown. */
+  private readonly chosenAt: Partial<Record<SessionScope | 'mode', number>> = {};
   /** The sessions deleted since startup. An outdated list in the page may still refer to them. */
   private readonly deleted = new Set<string>();
 
@@ -77,6 +79,7 @@ export class SessionManager {
   }
 
   setActiveScope(scope: SessionScope): void {
+    this.chosenAt.mode = performance.now();
     this.scope = scope;
     this.persistTabState();
   }
@@ -128,14 +131,26 @@ export class SessionManager {
 
   // ---- Opening and creating
 
-  /** Adds the tab if necessary, makes it the active tab of its mode, and switches to that mode. */
-  activate({ id, scope }: Pick<Session, 'id' | 'scope'>): void {
-    this.closePredecessorRunTab(scope, id);
+  /**
+   * Adds the tab if necessary, makes it the active tab of its mode, and switches to that mode. `time` is when the user
+   * chose the session: opening or creating it may take long, and must not replace a later choice.
+   */
+  activate({ id, scope }: Pick<Session, 'id' | 'scope'>, time = performance.now()): void {
     const tabs = this.tabsPerScope[scope];
     if (!tabs.includes(id)) this.tabsPerScope[scope] = [...tabs, id];
-    this.activePerScope[scope] = id;
-    this.scope = scope;
+    if (this.choose(scope, time)) {
+      this.closePredecessorRunTab(scope, id);
+      this.activePerScope[scope] = id;
+    }
+    if (this.choose('mode', time)) this.scope = scope;
     this.persistTabState();
+  }
+
+  /** Returns false if there was a later choice. */
+  private choose(what: SessionScope | 'mode', time: number): boolean {
+    if (time < (this.chosenAt[what] ?? 0)) return false;
+    this.chosenAt[what] = time;
+    return true;
   }
 
   /**
@@ -158,22 +173,18 @@ export class SessionManager {
 
   /** Returns null if the session could not be stored. */
   async newSession(scope: SessionScope, given: Partial<Session>): Promise<Session | null> {
+    const time = performance.now();
     const draft = this.store.create({ scope, ...given });
     const session = await this.store.save(draft);
-    if (session) this.activate(session);
+    if (session) this.activate(session, time);
     else this.store.evict(draft.id);
     return session;
   }
 
-  async openSession(id: string, { recreateIfMissing = true } = {}): Promise<Session | null> {
-    const activeId = this.activeSessionId;
-    if (activeId !== undefined && (activeId === id || this.store.findMetaSync(activeId)?.acpSessionId === id)) {
-      const active = await this.store.get(activeId);
-      if (active && activeId === this.activeSessionId) return active;
-    }
+  async openSession(id: string, { recreateIfMissing = true, time = performance.now() } = {}): Promise<Session | null> {
     let session = await this.resolveSessionByAnyId(id);
     if (!session && recreateIfMissing && !this.deleted.has(id)) session = await this.recreateMissingSession(id);
-    if (session) this.activate(session);
+    if (session) this.activate(session, time);
     return session;
   }
 
@@ -193,6 +204,7 @@ export class SessionManager {
 
   /** Deactivates the mode's current tab, so that the next prompt begins a new session. */
   startNewChat(scope: SessionScope): void {
+    this.chosenAt[scope] = performance.now();
     this.closePredecessorRunTab(scope, undefined);
     delete this.activePerScope[scope];
     this.persistTabState();

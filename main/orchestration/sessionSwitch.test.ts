@@ -103,34 +103,30 @@ it('shows one conversation after the other, each with its own draft', async () =
 it('does not let an earlier click replace a new chat, and keeps the draft of that click', async () => {
   const clicks = [sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!, 'kept')];
   await Promise.resolve();
-  await sessionSwitch.startNewChat('chat');
+  sessionManager.startNewChat('chat');
   await Promise.all(clicks);
   expect(sessionManager.activeSessionId).toBeUndefined();
-  expect(
-    shown()
-      .filter((line) => line.startsWith('tabState'))
-      .at(-1),
-  ).toBe('tabState null');
+  expect(shown().filter((line) => line.startsWith('tabState'))).toEqual(['tabState null', 'tabState null']);
   expect(sessionManager.getDraft(ids[1]!)).toBe('kept');
 });
 
 it('opens a session that took long to create, unless the user has opened something else', async () => {
   const [first, second, third] = ids as [string, string, string];
   const { activeScope } = sessionManager;
-  const [openFirst, openSecond] = [sessionSwitch.expectSession('chat'), sessionSwitch.expectSession('chat')];
-  await openSecond(second);
-  await openFirst(first);
+  let requestedAt = performance.now();
+  await sessionSwitch.switch(second);
+  await sessionSwitch.switch(first, undefined, requestedAt);
   expect(sessionManager.activeSessionId).toBe(second);
 
-  const openThird = sessionSwitch.expectSession('chat');
+  requestedAt = performance.now();
   sessionManager.setActiveScope('code');
-  await openThird(third);
+  await sessionSwitch.switch(third, undefined, requestedAt);
   expect([sessionManager.activeScope, sessionManager.activeSessionIdForScope('chat')]).toEqual(['code', third]);
 
   sessionManager.setActiveScope(activeScope);
-  const openLast = sessionSwitch.expectSession('chat');
-  await sessionSwitch.startNewChat('chat');
-  await openLast(first);
+  requestedAt = performance.now();
+  sessionManager.startNewChat('chat');
+  await sessionSwitch.switch(first, undefined, requestedAt);
   expect(sessionManager.activeSessionId).toBeUndefined();
 });
 

@@ -1,5 +1,6 @@
 // Brings a session onto the screen: its tab, its conversation, its draft, and the requests in it that are waiting for
-// the user. Requests are handled one after the other in the order of the clicks, so that the last click wins.
+// the user. Requests are handled one after the other, in the order of the clicks. A page that has just loaded is also
+// told about all other sessions that are working.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
@@ -17,7 +18,7 @@ import {
   toConversation,
 } from './incompleteConversations';
 import type { SessionContext } from './sessionCwd';
-import { emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
+import { emitSessionMetas, emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
 import { LongConversations } from './longConversations';
 import type { ClosedTab } from './sessionManager';
 import type { SessionStatusPolicy } from './sessionStatusPolicy';
@@ -51,33 +52,15 @@ export interface SessionSwitchDeps extends SessionListServices, IncompleteConver
   prewarm(context: SessionContext): Promise<unknown>;
 }
 
-interface WaitingSwitch {
-  id: string;
-  isDropped: boolean;
-}
-
 export class SessionSwitchService {
   private tail: Promise<unknown> = Promise.resolve();
-  /** Switches that have not begun yet. */
-  private readonly waiting = new Set<WaitingSwitch>();
-  /** The step of the current switch that makes its session the active one. */
-  private opening: Promise<unknown> = Promise.resolve();
-  /** Turns that began before the current page could receive events, and that have not been announced to it yet. */
-  private unseenTurns = new Set<string>();
-  /** Like `unseenTurns`, for compactions. */
-  private unseenCompactions = new Set<string>();
   /**
-   * Prompts that returned to their composers while the page was loading. If it had already read the drafts by then, it
-   * would replace them with its own.
+   * The sessions that were already working when the page first requested something, and that it has not been told about
+   * yet.
    */
-  private readonly unseenPrompts: UnsentPrompt[] = [];
-  /** For each mode, the number of the user's latest request to show something there. */
-  private readonly latestRequest: Partial<Record<SessionScope, number>> = {};
-  private requestCount = 0;
+  private unseen?: Set<string>;
   /** Incremented for every page load, so that answers to requests of an earlier page can be discarded. */
   pageCount = 0;
-  /** The `pageCount` of the last page that has requested anything. A newer page may have missed events. */
-  private knownPage = 0;
   private readonly incomplete: IncompleteConversations;
 
   readonly longConversations = new LongConversations();
@@ -109,36 +92,12 @@ export class SessionSwitchService {
     return result;
   }
 
-  /** Accepts the application's id or the agent's. Opens nothing if the user has begun a new chat in the meantime. */
-  switch(id: string, draft?: string): Promise<void> {
-    this.handleNewPage();
-    this.latestRequest[this.scopeOf(id)] = ++this.requestCount;
-    const request: WaitingSwitch = { id, isDropped: false };
-    this.waiting.add(request);
-    return this.enqueue(async () => {
-      this.waiting.delete(request);
-      if (!request.isDropped) return this.open(id, draft);
-      const { sessionManager } = this.deps;
-      if (draft !== undefined) sessionManager.setDraft(await sessionManager.resolveFileId(id), draft);
-    });
-  }
-
   /**
-   * Call this when the user requests a new session, because creating one may take minutes. The returned function opens
-   * it, unless the user has opened something else in the meantime.
+   * Accepts the application's id or the agent's. `time` is when the user chose the session. If they have chosen something
+   * else since, only the conversation is sent.
    */
-  expectSession(scope: SessionScope): (id: string) => Promise<void> {
-    const { sessionManager } = this.deps;
-    const modeThen = sessionManager.activeScope;
-    const requestNumber = ++this.requestCount;
-    return (id) =>
-      this.enqueue(async () => {
-        if ((this.latestRequest[scope] ?? 0) > requestNumber) return;
-        this.latestRequest[scope] = requestNumber;
-        const modeNow = sessionManager.activeScope;
-        await this.open(id);
-        if (modeNow !== modeThen) sessionManager.setActiveScope(modeNow);
-      });
+  switch(id: string, draft?: string, time = performance.now()): Promise<void> {
+    return this.enqueue(() => this.open(id, time, draft));
   }
 
   /**
@@ -146,23 +105,22 @@ export class SessionSwitchService {
    * removed tab again, and a later click isn't overridden by the tab that follows.
    */
   leave(removeTab: () => Promise<ClosedTab>): Promise<void> {
+    const { sessionManager, sessionStore } = this.deps;
+    const time = performance.now();
     return this.enqueue(async () => {
       const { switchToId } = await removeTab();
-      const { sessionManager, sessionStore } = this.deps;
       const next = switchToId === undefined ? undefined : sessionStore.findMetaSync(switchToId);
       // Announce the next session before sending the lists without the removed one. If its chat disappeared from the
       // lists first, the page would show the composer.
-      if (next) sessionManager.activate(next);
+      if (next) sessionManager.activate(next, time);
       emitTabStates(this.deps);
-      if (switchToId !== undefined) await this.open(switchToId);
+      if (switchToId !== undefined) await this.open(switchToId, time);
     });
   }
 
-  private async open(id: string, draft?: string): Promise<void> {
+  private async open(id: string, time: number, draft?: string): Promise<void> {
     const { sessionManager } = this.deps;
-    const opening = sessionManager.openSession(id);
-    this.opening = opening.catch(() => {});
-    const session = await opening;
+    const session = await sessionManager.openSession(id, { time });
     if (!session) return;
     if (draft !== undefined) sessionManager.setDraft(session.id, draft);
     emitTabState(this.deps, session.scope);
@@ -171,69 +129,44 @@ export class SessionSwitchService {
 
   /** Sends the active session of a mode to the page again. */
   pull(scope: SessionScope): Promise<void> {
-    this.handleNewPage();
+    const { emit, messageSender, sessionManager, sessionStatusPolicy, sessionStore } = this.deps;
+    if (!this.unseen) {
+      const { streamingSessionIds, startingSessionIds } = messageSender;
+      this.unseen = new Set([...streamingSessionIds, ...startingSessionIds, ...sessionStatusPolicy.compactions.keys()]);
+      // Requests from subagents are shown above every conversation, not only above the one they belong to.
+      for (const event of messageSender.getPendingSubagentMessages()) emit(event);
+    }
     return this.enqueue(async () => {
-      const { sessionManager, sessionStore } = this.deps;
       const id = sessionManager.activeSessionIdForScope(scope);
       const session = id === undefined ? null : await sessionStore.get(id);
       if (session) await this.present(session, false);
       emitTabState(this.deps, scope);
-      // A page that has just loaded also needs the other sessions that are busy, because it sends their queued prompts.
-      for (const other of new Set([...this.unseenTurns, ...this.unseenCompactions])) this.presentUnseen(other);
+      // A page that has just loaded also needs the other sessions that are working, because it sends their queued prompts.
+      for (const other of this.unseen ?? []) this.presentUnseen(other);
     });
   }
 
   private presentUnseen(id: string): void {
     this.enqueue(async () => {
-      const isUnseen = this.unseenTurns.has(id) || this.unseenCompactions.has(id);
-      const session = isUnseen ? await this.deps.sessionStore.get(id) : null;
+      const session = this.unseen?.has(id) ? await this.deps.sessionStore.get(id) : null;
       if (session) await this.present(session, false);
     }).catch((error: unknown) => log.warn({ sessionId: id }, 'could not load a running conversation', error));
-  }
-
-  /** Deactivates the mode's current session. Earlier clicks that are still waiting don't replace the new chat. */
-  async startNewChat(scope: SessionScope): Promise<void> {
-    for (const request of this.waiting) request.isDropped ||= this.scopeOf(request.id) === scope;
-    this.latestRequest[scope] = ++this.requestCount;
-    await this.opening;
-    this.deps.sessionManager.startNewChat(scope);
-    emitTabState(this.deps, scope);
-  }
-
-  private scopeOf(id: string): SessionScope {
-    const metas = this.deps.sessionStore.listMeta();
-    return metas.find((meta) => meta.id === id || meta.acpSessionId === id)?.scope ?? 'chat';
   }
 
   /** `isRequested` is false if the user has only returned to the session's mode or reloaded the page. */
   private async present(session: Session, isRequested: boolean): Promise<void> {
     const { emit, sessionManager, sessionStore, messageSender } = this.deps;
-    const { compactions } = this.deps.sessionStatusPolicy;
     const { id, scope } = session;
     // A remote session gets its commands and models from the agent in its workspace, not from the local one.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
-    const page = this.knownPage;
-    const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
-    const isResumed = this.unseenTurns.delete(id) && isRunning();
-    const { text: savedText } = messageSender.streamedText(id);
-    const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
-    // A page that has loaded in the meantime requests the session itself. With this answer, which lacks the text of the
-    // running turn, it would ignore the complete one.
-    if (page !== this.pageCount) return;
-    if (isResumed && isRunning()) this.resume(id, conversation, savedText);
-    else this.show(conversation);
+    if (this.unseen?.delete(id)) await this.resume(session);
+    else this.show(await this.readConversation(session));
     if (isRemoteSession(session)) void this.incomplete.connect(session, isRequested);
-    if (isResumed) this.deps.repeatStartProgress(id);
-    const compaction = compactions.get(id);
-    if (this.unseenCompactions.delete(id) && compaction) {
-      const { reason, ...times } = compaction;
-      emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason }, ...times });
-    }
     const firstPrompt = this.deps.unsentPrompts.firstPromptOf(id);
     const text = firstPrompt?.text ?? sessionManager.getDraft(id);
     if (text) emit({ type: 'restoreDraft', promptId: firstPrompt?.id, text, scope, sessionId: id });
     // The application exited during the turn for which these steers were meant.
-    if (session.waitingSteers && !isRunning() && !isRemoteSession(session)) {
+    if (session.waitingSteers && !this.isRunning(id) && !isRemoteSession(session)) {
       emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
       await sessionStore.updateWaitingSteers(id, []);
     }
@@ -242,13 +175,34 @@ export class SessionSwitchService {
     for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
   }
 
+  private isRunning(sessionId: string): boolean {
+    const { messageSender } = this.deps;
+    return messageSender.isStreaming(sessionId) || messageSender.startingSessionIds.includes(sessionId);
+  }
+
+  /** Shows a session that was already working when the page was loaded. */
+  private async resume(session: Session): Promise<void> {
+    const { emit, messageSender, sessionStatusPolicy, sessionStore } = this.deps;
+    const { id } = session;
+    const { text: savedText } = messageSender.streamedText(id);
+    await messageSender.saveStreamContexts();
+    const conversation = await this.readConversation((await sessionStore.get(id)) ?? session);
+    if (this.isRunning(id)) this.showRunning(conversation, savedText);
+    else this.show(conversation);
+    this.deps.repeatStartProgress(id);
+    const compaction = sessionStatusPolicy.compactions.get(id);
+    if (!compaction) return;
+    const { reason, ...times } = compaction;
+    emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason }, ...times });
+  }
+
   /**
-   * Shows a conversation whose turn is still running. In the log, a tool call without a result looks failed, so open
-   * calls are left out and announced again. The conversation contains the turn's text up to `savedText`; what the agent
-   * has streamed since then follows it.
+   * In the log, a tool call without a result looks failed, so open calls are left out and announced again. The
+   * conversation contains the turn's text up to `savedText`; what the agent has streamed since then follows it.
    */
-  private resume(sessionId: string, conversation: MainEventOf<'loadMessages'>, savedText: string): void {
+  private showRunning(conversation: MainEventOf<'loadMessages'>, savedText: string): void {
     const { emit, messageSender } = this.deps;
+    const { sessionId } = conversation;
     const calls = messageSender.getOpenToolCallMessages(sessionId);
     const open = new Set(calls.map(({ toolCallId }) => toolCallId));
     // Calls of earlier turns may have the same ids, but they have ended.
@@ -263,12 +217,6 @@ export class SessionSwitchService {
     const token = text.startsWith(savedText) ? text.slice(savedText.length) : text;
     if (token && messageId !== undefined) emit({ type: 'streamToken', sessionId, messageId, token });
     for (const call of calls) emit(call);
-  }
-
-  /** Saves what the running turn has streamed so far, and reads the session again. */
-  private async withRunningTurn(session: Session): Promise<Session> {
-    await this.deps.messageSender.saveStreamContexts();
-    return (await this.deps.sessionStore.get(session.id)) ?? session;
   }
 
   private async readConversation(stored: Session): Promise<MainEventOf<'loadMessages'>> {
@@ -286,39 +234,19 @@ export class SessionSwitchService {
 
   /** Returns a prompt that never reached the agent to its composer, in the main process and on the page. */
   returnPrompt(prompt: UnsentPrompt): void {
-    this.keepReturned(prompt);
-    this.showReturned(prompt);
-  }
-
-  /** Call this before the page is told that the prompt returns to its composer. */
-  keepReturned(prompt: UnsentPrompt): void {
+    const { composer: sessionId, text, attachments } = prompt;
     this.deps.unsentPrompts.putBack(prompt);
-    if (this.knownPage !== this.pageCount) this.unseenPrompts.push(prompt);
-  }
-
-  private showReturned({ composer: sessionId, text, attachments }: UnsentPrompt): void {
     this.deps.emit({ type: 'steerQueueDropped', sessionId, steering: [text], attachments });
   }
 
+  /** Call this when the window shows another page. */
   pageReplaced(): void {
     this.pageCount++;
     this.incomplete.clear();
     this.longConversations.clear();
-  }
-
-  /**
-   * Called for every request of the page. On the first one after a reload, the running turns have not been announced to
-   * the page yet.
-   */
-  private handleNewPage(): void {
-    if (this.knownPage === this.pageCount) return;
-    this.knownPage = this.pageCount;
-    const { emit, messageSender } = this.deps;
-    this.unseenTurns = new Set([...messageSender.streamingSessionIds, ...messageSender.startingSessionIds]);
-    this.unseenCompactions = new Set(this.deps.sessionStatusPolicy.compactions.keys());
-    for (const prompt of this.unseenPrompts.splice(0)) this.showReturned(prompt);
-    // Requests from subagents are shown above every conversation, not only above the one they belong to.
-    for (const event of messageSender.getPendingSubagentMessages()) emit(event);
+    this.unseen = undefined;
+    // The page receives all events from now on, but ignores those of sessions that it doesn't know.
+    emitSessionMetas(this.deps);
   }
 
   /** Call this when a turn has ended or could not begin. */

@@ -6,12 +6,13 @@ import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { changesOf } from '../stores/storeUpdates';
 import { hasOwnDraft } from './drafts';
 import { closeDrainWindow } from './drainWindows';
+import { withoutConversation } from './loadedTranscript';
 import type { StoreAccess } from './messageQueue';
 import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
 import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
 import * as around from './sessionEvents';
-import { updateSession } from './sessionRecord';
+import { updateKnownSession, updateSession } from './sessionRecord';
 import * as steering from './steering';
 import * as tools from './toolCallEvents';
 import * as turn from './turnEvents';
@@ -93,6 +94,8 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
 
 function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<'loadMessages'>): void {
   const { getState, setState } = store;
+  // This includes all that the page has received of the turn since it was loaded.
+  if (event.isRunning) setState((state) => updateKnownSession(state, sessionId, withoutConversation));
   const session = getState().sessions[sessionId];
   useSessionConfigStore
     .getState()

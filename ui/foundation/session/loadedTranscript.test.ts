@@ -251,6 +251,16 @@ it('keeps showing a long conversation until its new version is complete', async 
   await expect.poll(rows).toEqual(['First', 'Second', 'Third']);
 });
 
+it('replaces all that it has received of a turn when the conversation of that turn arrives after a reload', () => {
+  const { emit, rows, id } = testSession();
+  emit({ type: 'toolCall', toolCallId: 'early', name: 'bash', status: 'in_progress' });
+  emit({ type: 'tabState', scope: 'chat', tabs: [], activeSessionId: null, streamingSessionIds: [id] });
+  emit({ type: 'streamToken', messageId: 'a', token: ' two' });
+  emit({ ...loaded([user('Count'), tool('early'), reply('One two', 'a')]), isRunning: true });
+  emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'a', token: ' three' });
+  expect(rows()).toEqual(['Count', 'tool early', 'One two three']);
+});
+
 it('replaces a long conversation immediately if its beginning was still missing', async () => {
   const answers = new Map<string, (part: object) => void>();
   stubBridge({ readEarlierMessages: (id: string) => new Promise((resolve) => answers.set(id, resolve)) });
@@ -259,4 +269,15 @@ it('replaces a long conversation immediately if its beginning was still missing'
   emit({ ...loaded([user('Second'), reply('Whole')]), earlierId: 'new' });
   for (const answer of answers.values()) answer({ messages: [user('First')], hasMore: false });
   await expect.poll(rows).toEqual(['First', 'Second', 'Whole']);
+});
+
+it('loads the beginning of a long conversation even if it is sent again during its turn', async () => {
+  stubBridge({
+    // The main process only keeps the latest version.
+    readEarlierMessages: async (id: string) => (id === 'new' ? { messages: [user('First')], hasMore: false } : null),
+  });
+  const { emit, rows } = testSession();
+  emit({ ...loaded([user('Second'), reply('Half')]), earlierId: 'old' }, { type: 'streamStart' });
+  emit({ ...loaded([user('Second'), reply('Half')]), earlierId: 'new' });
+  await expect.poll(rows).toEqual(['First', 'Second', 'Half']);
 });

@@ -80,7 +80,11 @@ export const supersedes = (session: SessionViewState, event: MainEventOf<'loadMe
 
 export function loadMessages(state: Values, sessionId: string, event: MainEventOf<'loadMessages'>): Partial<Values> {
   const before = state.sessions[sessionId];
-  if (before && supersedes(before, event)) return state;
+  if (before && supersedes(before, event)) {
+    // The beginning may still be loading. From now on, only the new version's can be read.
+    const { earlierId } = event;
+    return before.earlierId ? { sessions: { ...state.sessions, [sessionId]: { ...before, earlierId } } } : state;
+  }
   const sessions = withSession(state.sessions, sessionId, (session) => {
     const settled = settleRestoredCalls(buildLoadedCollections(session, event));
     return state.streamingSessionIds.includes(sessionId) ? followRunningTurn(settled, true) : settled;
