@@ -7,7 +7,7 @@ import { build } from 'vite';
 export const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/, '');
 
 /** These packages load native files from their own folders, so they can't be bundled. */
-export const EXTERNAL_PACKAGES = ['@parcel/watcher', '@sentry/node-cpu-profiler', '@lydell/node-pty', 'koffi', 'ssh2'];
+export const EXTERNAL_PACKAGES = ['@sentry/node-cpu-profiler', '@lydell/node-pty', 'koffi', 'ssh2'];
 
 /** Vite writes the licences of the packages in a bundle into this file beside it. */
 export const LICENCE_LIST = 'licences.json';

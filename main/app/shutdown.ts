@@ -4,10 +4,8 @@ import { stopMemoryMonitor } from '@/main/core/diagnostics/memory/memoryMonitor'
 import { whenAllWritten } from '@/main/core/keyedWriteQueue';
 import { markAppQuitting } from '@/main/core/quitting';
 import { withDeadline } from '@/main/core/withDeadline';
-import { drainPendingUnsubscribes } from '@/main/workspace/watch/nativeWatch';
 import type { CompositionRoot } from './composition';
 
-const WATCHER_DRAIN_TIMEOUT_MS = 1000;
 /** Only a disk that has stopped responding takes longer, and that must not keep the application from exiting. */
 const WRITE_TIMEOUT_MS = 20_000;
 
@@ -64,6 +62,5 @@ export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}
     // Save the turns again, with what the agent still streamed while it was stopping.
     saveTurns,
     () => written(root.sessionStore.whenWritten(), root.unsentPrompts.whenWritten(), whenAllWritten()),
-    () => drainPendingUnsubscribes(WATCHER_DRAIN_TIMEOUT_MS),
   ];
 }

@@ -13,15 +13,6 @@ const IGNORED_FOLDERS = [
   ...['.config/vexel/desktop', '.config/vexel/harness/sessions'],
 ];
 
-/** Only what is inside `.git` is ignored, so that a new or deleted repository is reported. */
-const IGNORED_TREES = IGNORED_FOLDERS.map((name) => (name === '.git' ? '.git/*' : name));
-
-/**
- * Patterns for paths relative to the watched folder. All names are in one pattern, because each pattern is compared
- * with every file, which takes seconds in a home folder.
- */
-export const FS_WATCH_IGNORES: readonly string[] = [`**/{${IGNORED_TREES.join(',')}}/**`];
-
 /** Normalises a relative path, whichever separators it uses. */
 export const normalizeRelPath = (path: string): string =>
   path

@@ -51,7 +51,7 @@ test('chats with the agent from the package, and opens links to the application'
 });
 
 test('contains what its packages need, and the licences of what it consists of', () => {
-  const packages = ['@lydell/node-pty', '@parcel/watcher', '@sentry/node-cpu-profiler', 'koffi', 'ssh2'];
+  const packages = ['@lydell/node-pty', '@sentry/node-cpu-profiler', 'koffi', 'ssh2'];
   const load = `for (const name of ${JSON.stringify(packages)}) require(name)`;
   const current = path.join(installation.folder, 'current');
   const node = path.join(current, `resources/node-bin/linux-${process.arch}/node`);

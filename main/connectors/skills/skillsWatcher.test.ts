@@ -2,7 +2,6 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
-import { drainPendingUnsubscribes, type Subscribe, subscribeToTree } from '@/main/workspace/watch/nativeWatch';
 import { useTempDir } from '@/test/support/tempDir';
 import { SkillsService } from './skillsService';
 import { SkillsWatcher } from './skillsWatcher';
@@ -11,38 +10,20 @@ const dir = useTempDir();
 const root = () => path.join(dir(), 'skills');
 let posted: string[][];
 let scans: number;
-/** Number of watches that have been started. */
-let watches: number;
-/** Whether the watch misses that the folder itself was deleted, as the system's watch rarely does. */
-let missesDeletion: boolean;
 let service: SkillsService;
 let watcher: SkillsWatcher;
 
 beforeEach(() => {
   posted = [];
   scans = 0;
-  watches = 0;
-  missesDeletion = false;
   service = new SkillsService({ pickPaths: async () => [], skillsDir: root });
   const post = (event: MainEvent) => {
     if (event.type === 'skillsChanged') posted.push(event.skills.map((skill) => skill.description));
   };
   const list = () => (scans++, service.list());
-  const subscribe: Subscribe = async (folder, callback, options) => {
-    const receive: typeof callback = (error, events) => {
-      const seen = events.filter(({ path: changed }) => !missesDeletion || changed !== folder);
-      if (seen.length > 0 || events.length === 0) callback(error, seen);
-    };
-    const subscription = await subscribeToTree(folder, receive, options);
-    watches++;
-    return subscription;
-  };
-  watcher = new SkillsWatcher({ skillsService: { list }, post, subscribe, debounceMs: 50 });
+  watcher = new SkillsWatcher({ skillsService: { list }, post, debounceMs: 50 });
 });
-afterEach(async () => {
-  watcher.stop();
-  await drainPendingUnsubscribes(5000);
-});
+afterEach(() => watcher.stop());
 
 function write(folder: string, description: string): string {
   fs.mkdirSync(folder, { recursive: true });
@@ -54,11 +35,7 @@ function write(folder: string, description: string): string {
 }
 const expectLast = (...descriptions: string[]) => expect.poll(() => posted.at(-1)).toEqual(descriptions);
 
-it.each([
-  ['', false],
-  [', even if its deletion was missed', true],
-])('watches the folder before it exists, and after it was deleted and created again%s', async (_, isMissed) => {
-  missesDeletion = isMissed;
+it('watches the folder before it exists, and after it was deleted and created again', async () => {
   watcher.start(root());
   await expectLast();
   write(path.join(root(), 'a'), 'first');
@@ -75,7 +52,6 @@ it('detects changes in a skill that was moved two levels deep into the folder, a
   write(path.join(root(), 'a'), 'a');
   watcher.start(root());
   await expectLast('a');
-  await expect.poll(() => watches).toBe(1);
   write(path.join(dir(), 'elsewhere/team/inner'), 'inner');
   fs.renameSync(path.join(dir(), 'elsewhere'), path.join(root(), 'moved'));
   await expectLast('a', 'inner');

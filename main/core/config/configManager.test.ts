@@ -235,7 +235,7 @@ describe('external changes', () => {
       throw new Error('broken listener');
     });
     manager.onConfigChanged((config) => seen(config.preferences.chat?.defaultModel));
-    expect(manager.watchConfig()).toBe(true);
+    manager.watchConfig();
     const content = (model: string) => ({
       configVersion: 6,
       preferences: { analytics, chat: { defaultModel: model } },

@@ -12,8 +12,8 @@ import { KeyedWriteQueue } from '../keyedWriteQueue';
 import { createLogger } from '../logging';
 import type { PlatformHost } from '../platformHost';
 import { makePrivateDir, makePrivateDirSync, PRIVATE_FILE_MODE } from '../privateFiles';
+import { ChangeReporter } from '../watch/changeReporter';
 import { migrateConfigSync } from './configMigrations';
-import { ConfigWatch } from './configWatch';
 import { reserveBackupPath } from './harnessConfigRepair';
 import { configuredProgram, type HarnessLaunchTarget, type HarnessSearch } from './harnessSearch';
 import { keepUnusable, parseConfig } from './parseConfig';
@@ -37,11 +37,7 @@ export class ConfigManager {
   private knownText: string | undefined;
   /** Why the file could not be read; undefined if it could. */
   private configError: string | undefined;
-  private readonly watch = new ConfigWatch(
-    () => this.getConfigPath(),
-    () => this.loadConfig(),
-    () => this.getFreshConfig(),
-  );
+  private readonly reporter = new ChangeReporter({ debounceMs: 200, report: () => this.loadConfig() });
   private readonly updates = new KeyedWriteQueue();
   private readonly listeners = new Set<(config: DesktopConfig) => void>();
   private packagingErrorNotified = false;
@@ -235,9 +231,8 @@ export class ConfigManager {
 
   // ---- External changes
 
-  /** Returns false if there is nothing to watch yet. */
-  watchConfig(): boolean {
-    return this.watch.start();
+  watchConfig(): void {
+    void this.reporter.watch(this.getConfigPath())?.then(() => this.getFreshConfig());
   }
 
   /**
@@ -274,7 +269,7 @@ export class ConfigManager {
   }
 
   dispose(): void {
-    this.watch.stop();
+    this.reporter.dispose();
     this.listeners.clear();
   }
 }

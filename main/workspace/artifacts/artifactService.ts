@@ -6,7 +6,7 @@ import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { readStart, withFileInside } from '@/main/core/openFile';
 import { SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
 import { type ArtifactSummary, getArtifactKind } from '@/shared/types/artifacts';
-import { listFiles, watchTree } from './artifactTree';
+import { listFiles } from './artifactTree';
 
 export const READ_BYTE_LIMIT = 5 * 1024 * 1024;
 
@@ -35,11 +35,6 @@ export class ArtifactService {
     const bytes = await this.read(filePath);
     addAllocBytes('artifact_base64', bytes.length);
     return { data: bytes.toString('base64'), mimeType };
-  }
-
-  /** Returns a function that ends the watch. */
-  watchArtifact(root: string, onChange: () => void): () => void {
-    return root ? watchTree(root, onChange) : () => {};
   }
 
   /** Reads nothing outside `artifactsDir`, even if a link leads there: scripts in the page can see what it shows. */

@@ -2,15 +2,21 @@
 import type { Emit } from '@/bridge/events';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { makePrivateDirSync } from '@/main/core/privateFiles';
+import { ChangeReporter } from '@/main/core/watch/changeReporter';
 import { type ArtifactPreview, type ArtifactSummary, defaultPreviewArtifact } from '@/shared/types/artifacts';
 import type { ArtifactService } from './artifactService';
+import { isSkipped } from './artifactTree';
+
+/** A page is written in many steps, so changes are reported once they pause for this long. */
+const DEBOUNCE_MS = 150;
 
 const log = createLogger('artifacts');
 
 interface Watch {
   root: string;
   sessionId: string;
-  end(): void;
+  reporter: ChangeReporter;
 }
 
 export class ArtifactWatches {
@@ -26,15 +32,20 @@ export class ArtifactWatches {
     this.stop({ root, sessionId });
     let lastUpdate = 0;
     const sendUpdate = async () => {
+      // After the watch has ended, the folder may have been deleted with its session.
+      if (!this.watches.has(watch)) return;
       const update = ++lastUpdate;
+      createFolder(root);
       const artifacts = await this.artifactService.listArtifacts(root);
       const preview = await this.readPreview(artifacts);
       // A later update has begun, or the watch has ended.
       if (update !== lastUpdate || !this.watches.has(watch)) return;
       this.emit({ type: 'artifactChanged', artifacts, preview, sessionId });
     };
-    const watch: Watch = { root, sessionId, end: this.artifactService.watchArtifact(root, () => void sendUpdate()) };
+    const reporter = new ChangeReporter({ debounceMs: DEBOUNCE_MS, report: sendUpdate });
+    const watch: Watch = { root, sessionId, reporter };
     this.watches.add(watch);
+    await reporter.watch(root, { isIgnored: isSkipped });
     await sendUpdate();
   }
 
@@ -43,7 +54,7 @@ export class ArtifactWatches {
     for (const watch of [...this.watches]) {
       if (watch.root !== (root ?? watch.root) || watch.sessionId !== (sessionId ?? watch.sessionId)) continue;
       this.watches.delete(watch);
-      watch.end();
+      watch.reporter.dispose();
     }
   }
 
@@ -61,5 +72,14 @@ export class ArtifactWatches {
       log.warn({ error: loggedMessage(error) }, 'the preview of an artifact could not be read');
       return null;
     }
+  }
+}
+
+/** The agent may have removed the folder to start again. */
+function createFolder(root: string): void {
+  try {
+    makePrivateDirSync(root);
+  } catch {
+    // There is nothing to show then.
   }
 }

@@ -44,6 +44,7 @@ export class BrowserViewController {
   private lastCssBounds: CssRectangle | null = null;
   /** Ends the watch of the previewed file. */
   private htmlWatch: (() => void) | null = null;
+  private watchedUrl = '';
   /** Counts the documents that were loaded into the view. */
   private navSeq = 0;
   /**
@@ -124,6 +125,9 @@ export class BrowserViewController {
 
   /** Reloads a preview when its file is saved. */
   private async followPreview(url: string): Promise<void> {
+    // After a reload, the watch goes on.
+    if (this.htmlWatch && url === this.watchedUrl) return;
+    this.watchedUrl = url;
     const seq = ++this.navSeq;
     const stop = await this.opts.watcher.watchPage(url, () => this.reload());
     if (seq === this.navSeq) this.setHtmlWatch(stop);

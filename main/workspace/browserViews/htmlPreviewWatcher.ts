@@ -1,18 +1,20 @@
 // Reports when the file of a previewed page is saved or deleted.
-import fs from 'node:fs';
-import path from 'node:path';
+import fs from 'node:fs/promises';
 import { createLogger } from '@/main/core/logging';
 import {
   parseVexelFileUrl,
   resolveContainedPath,
   type ResolveSessionRoot,
 } from '@/main/core/schemes/sessionFileScheme';
-import { ShallowWatcher } from '../watch/shallowWatcher';
+import { ChangeReporter } from '@/main/core/watch/changeReporter';
+
+/** The clock of the file system can be this late. */
+const MAX_CLOCK_LAG_MS = 20;
 
 const log = createLogger('htmlPreviewWatcher');
 
 export class HtmlPreviewWatcher {
-  private readonly files = new ShallowWatcher(300);
+  private readonly reporters = new Set<ChangeReporter>();
 
   constructor(private readonly resolveRoot: ResolveSessionRoot) {}
 
@@ -23,23 +25,30 @@ export class HtmlPreviewWatcher {
   async watchPage(url: string, onChange: () => void): Promise<(() => void) | null> {
     const page = parseVexelFileUrl(url);
     if (!page) return null;
-    const loadedAt = Date.now();
-    try {
-      const root = await this.resolveRoot(page.sessionId);
-      const file = root ? resolveContainedPath(root, page.relPath) : null;
-      if (!file) return null;
-      const isLink = fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink();
-      if (!isLink) return this.files.watchFile(file, onChange, loadedAt);
-      const target = path.resolve(path.dirname(file), fs.readlinkSync(file));
-      const stops = [this.files.watchFile(file, onChange), this.files.watchFile(target, onChange, loadedAt)];
-      return () => stops.forEach((stop) => stop());
-    } catch (error) {
+    const loadedAt = Date.now() - MAX_CLOCK_LAG_MS;
+    const root = await this.resolveRoot(page.sessionId).catch((error: unknown) => {
       log.warn('preview watch install failed', error);
-      return null;
-    }
+    });
+    const file = root ? resolveContainedPath(root, page.relPath) : null;
+    if (!file) return null;
+    const reporter = new ChangeReporter({ debounceMs: 300, report: onChange });
+    void reporter.watch(file)?.then(async () => {
+      if (await wasSavedSince(file, loadedAt)) reporter.schedule('.');
+    });
+    this.reporters.add(reporter);
+    return () => {
+      reporter.dispose();
+      this.reporters.delete(reporter);
+    };
   }
 
   disposeAll(): void {
-    this.files.disposeAll();
+    for (const reporter of this.reporters) reporter.dispose();
   }
 }
+
+const wasSavedSince = (file: string, time: number): Promise<boolean> =>
+  fs.stat(file).then(
+    ({ ctimeMs }) => ctimeMs > time,
+    () => false,
+  );

@@ -1,34 +1,22 @@
 // Notifies the page of files that changed in a folder that it shows.
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { createLogger } from '@/main/core/logging';
+import type { Emit } from '@/bridge/events';
 import { requireResponsiveFile } from '@/main/core/responsiveFolder';
-import { FS_WATCH_IGNORES } from '@/shared/utils/watchIgnores';
-import { workspaceRelativePath } from '@/shared/utils/workspacePath';
-import { backendForPlatform } from './nativeWatch';
-import { ShallowWatcher } from './shallowWatcher';
-import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
-
-/** A file's date can be this much earlier than the change itself. */
-const MAX_CLOCK_LAG_MS = 20;
-
-interface FileWatcherDeps extends WatcherDeps {
-  /**
-   * Folders to which the application writes whenever something happens. Reporting those changes would cause the next
-   * write.
-   */
-  ownFolders?: readonly string[];
-}
+import { ChangeReporter } from '@/main/core/watch/changeReporter';
+import { isFsWatchIgnored } from '@/shared/utils/watchIgnores';
+import { WatcherBase } from './watcherBase';
 
 export class FileWatcher extends WatcherBase {
-  protected override readonly debounceMs = 300;
-  private readonly ignore: readonly string[];
-  /** Watches what links lead to. It doesn't wait for a pause, because a program may write without one. */
-  private readonly targets = new ShallowWatcher(0);
-
-  constructor({ ownFolders = [], ...deps }: FileWatcherDeps) {
-    super(deps, createLogger('fileWatcher'));
-    this.ignore = [...FS_WATCH_IGNORES, ...ownFolders];
+  /**
+   * The application writes to its own folders whenever something happens. Reporting those changes would cause the next
+   * write.
+   */
+  constructor(
+    emit: Emit,
+    private readonly ownFolders: readonly string[] = [],
+  ) {
+    super(emit);
   }
 
   /**
@@ -36,36 +24,24 @@ export class FileWatcher extends WatcherBase {
    * tree, or under another path. For example, the build output that a worktree shows is in the user's own checkout.
    */
   async followLink(cwd: string, shownPath: string): Promise<void> {
-    const readAt = Date.now() - MAX_CLOCK_LAG_MS;
     const shown = path.resolve(cwd, shownPath);
     const relativePath = path.relative(cwd, shown);
     try {
       await requireResponsiveFile(shown, cwd);
-      const [folder, target, stats] = await Promise.all([fs.realpath(cwd), fs.realpath(shown), fs.stat(shown)]);
+      const [folder, target] = await Promise.all([fs.realpath(cwd), fs.realpath(shown)]);
       if (path.relative(folder, target) === relativePath) return;
-      this.attach(cwd, `${relativePath}\0${target}`, ({ schedule }) => {
-        const report = () => schedule([relativePath]);
-        return stats.isDirectory()
-          ? this.targets.watchFolder(target, report, readAt)
-          : this.targets.watchFile(target, report, readAt);
-      });
+      const reporter = this.reporterOf(cwd);
+      await reporter?.watch(shown, { as: relativePath })?.then(() => reporter.schedule(relativePath));
     } catch {
       // The file is missing, or its drive doesn't respond.
     }
   }
 
-  protected override attachSubscriptions(cwd: string, { schedule, subscribeTo }: AttachContext): void {
-    const options = { backend: backendForPlatform(process.platform), ignore: this.ignore };
-    subscribeTo(cwd, (_error, events) => schedule(relativePaths(cwd, events)), options);
+  protected override begin(cwd: string): ChangeReporter {
+    const report = (paths?: string[]) => this.emit({ type: 'filesChanged', cwd, ...(paths && { paths }) });
+    const reporter = new ChangeReporter({ debounceMs: 300, report });
+    const options = { isIgnored: isFsWatchIgnored, ignoredFolders: this.ownFolders };
+    void reporter.watch(cwd, options)?.then(() => reporter.schedule('.'));
+    return reporter;
   }
-
-  protected override emitEvent(cwd: string, paths?: string[]): void {
-    this.deps.emit({ type: 'filesChanged', cwd, ...(paths && { paths }) });
-  }
-}
-
-/** Returns undefined if not all changes can be named. */
-function relativePaths(cwd: string, events: readonly { path: string }[]): string[] | undefined {
-  const areInside = events.every((event) => workspaceRelativePath(cwd, event.path) !== null);
-  return events.length > 0 && areInside ? events.map((event) => path.relative(cwd, event.path)) : undefined;
 }

@@ -1,91 +1,53 @@
 // Notifies the page when a repository's branches, its checked-out commit, its index or the last fetch have changed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import type { Event } from '@parcel/watcher';
-import { createLogger } from '@/main/core/logging';
-import { folderExists } from '@/main/core/responsiveFolder';
-import { findGitDir } from '../git/askGit';
-import { backendForPlatform } from './nativeWatch';
-import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
+import { ChangeReporter } from '@/main/core/watch/changeReporter';
+import { ask, findGitDir } from '../git/askGit';
+import { WatcherBase } from './watcherBase';
 
-/**
- * These files say what is checked out, staged and fetched. In git's newer format, "reftable", the last one changes with
- * every branch and commit.
- */
-const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD', 'reftable/tables.list'];
+/** These files say what is checked out, staged and fetched. */
+const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD'];
+
+/** Git has two formats for branches, each with its own folder. */
+const isWithoutBranches = (folder: string) => !/^(refs|reftable)\b/.test(folder);
+
+/** Every `git status` locks the index. That can't change a branch, and listing thousands of them takes a moment. */
+const isOfIndex = (file: string) => file === 'index' || file === 'index.lock';
 
 export class RepoStateWatcher extends WatcherBase {
-  protected override readonly debounceMs = 200;
-  private readonly options = { backend: backendForPlatform(process.platform), reportsShortLived: true };
-  /**
-   * The events of this folder only say when to look at the files above. The service can miss a change that follows
-   * another one at once, as when git renames `index.lock` to `index`. On the other hand, a `git status` also creates and
-   * deletes the lock, but changes nothing.
-   */
-  private readonly gitDirOptions = {
-    ...this.options,
-    // These folders are most of a repository, and contain none of the files.
-    ignore: ['objects', 'logs', 'lfs', 'modules', 'refs', 'worktrees'],
-  };
-
-  constructor(deps: WatcherDeps) {
-    super(deps, createLogger('repoStateWatcher'));
+  /** Call this when there may be a repository where there was none, even if the folder already belonged to another. */
+  lookAgain(cwd: string): void {
+    this.reporterOf(cwd)?.schedule('.');
   }
 
-  protected override async attachSubscriptions(cwd: string, { schedule, subscribeTo }: AttachContext): Promise<void> {
-    const found = await findGitDir(cwd);
-    if (!found) return this.log.debug({ cwd }, 'no .git dir, not watching');
-    const { gitDir, refsDir } = found;
+  protected override begin(cwd: string): ChangeReporter {
+    let found: Awaited<ReturnType<typeof findGitDir>>;
+    let branches: string | null = null;
     let known: string | undefined;
-    const onGitDir = async () => {
-      const current = await readVersions(gitDir);
-      if (current !== known) schedule();
-      known = current;
+    const compare = async (paths?: string[]) => {
+      if (!paths) found = await findGitDir(cwd);
+      if (!found) return;
+      const { gitDir, refsDir } = found;
+      for (const dir of [gitDir, refsDir])
+        void reporter.watch(dir, { isIgnored: isWithoutBranches })?.then(() => reporter.schedule('.'));
+      if (!paths?.every(isOfIndex)) branches = (await listBranches(cwd)) ?? branches;
+      const versions = await Promise.all(STATE_FILES.map((name) => versionOf(path.join(gitDir, name))));
+      const state = [gitDir, ...versions, branches].join('\n');
+      if (state !== known) this.emit({ type: 'repoStateChanged', cwd });
+      known = state;
     };
-    const onRefs = async (events: Event[]) => {
-      if (await refsShouldEmit(refsDir, events)) schedule();
-    };
-    subscribeTo(gitDir, () => void onGitDir(), this.gitDirOptions);
-    subscribeTo(path.join(refsDir, 'refs'), (_error, events) => void onRefs(events), this.options);
-    // In the newer format, a worktree's own folder doesn't contain the branches.
-    const sharedTables = path.join(refsDir, 'reftable');
-    if (refsDir !== gitDir && (await folderExists(sharedTables)))
-      subscribeTo(sharedTables, () => schedule(), this.options);
-  }
-
-  protected override emitEvent(cwd: string): void {
-    this.deps.emit({ type: 'repoStateChanged', cwd });
+    const reporter = new ChangeReporter({ debounceMs: 200, report: compare });
+    reporter.schedule('.');
+    return reporter;
   }
 }
 
-/** The result changes whenever one of the state files does. */
-async function readVersions(gitDir: string): Promise<string> {
-  const version = async (name: string) => {
-    const { ino, mtimeMs } = await fs.stat(path.join(gitDir, name));
-    return `${ino} ${mtimeMs}`;
-  };
-  return (await Promise.all(STATE_FILES.map((name) => version(name).catch(() => 'missing')))).join();
-}
+/** The number is limited, because git's output is cut at a random place if it is too long. */
+const listBranches = (cwd: string): Promise<string | null> =>
+  ask(cwd, 'for-each-ref', 'refs/heads', 'refs/remotes', '--count=20000', '--format=%(HEAD)%(objectname) %(refname)');
 
-/** Git sometimes packs branches into one file and deletes their own files. That changes no branch. */
-async function refsShouldEmit(refsDir: string, events: Event[]): Promise<boolean> {
-  const refName = (file: string) => path.relative(refsDir, file).split(path.sep).join('/');
-  const refs = events
-    .map(({ type, path: file }) => ({ type, name: refName(file) }))
-    .filter(({ name }) => /^refs\/(heads|remotes)(\/|$)/.test(name) && !name.endsWith('.lock'));
-  // To delete a branch that is only in the packed file, git creates and deletes its lock here.
-  if (refs.length === 0) return events.every(({ path: file }) => file.endsWith('.lock'));
-  if (!refs.some(({ type }) => type === 'delete')) return true;
-  const packed = await readPackedRefNames(refsDir);
-  return refs.some(({ type, name }) => type !== 'delete' || !packed?.has(name));
-}
-
-/** Returns the full names of the packed branches, or undefined if there are none. */
-async function readPackedRefNames(refsDir: string): Promise<Set<string> | undefined> {
-  try {
-    const lines = (await fs.readFile(path.join(refsDir, 'packed-refs'), 'utf8')).split('\n');
-    return new Set(lines.flatMap((line) => line.trim().split(/\s+/)[1] ?? []));
-  } catch {
-    return undefined;
-  }
-}
+const versionOf = (file: string): Promise<string> =>
+  fs.stat(file).then(
+    ({ ino, mtimeMs }) => `${ino} ${mtimeMs}`,
+    () => 'missing',
+  );

@@ -1,0 +1,208 @@
+// Watches what a path leads to: a file, or a folder with what is inside it. Links, and files and folders that are moved
+// or replaced, need no special treatment, because `update` compares the watched folders with those on the disk.
+import fs from 'node:fs';
+import path from 'node:path';
+import { backoffLadder } from '@/main/core/backoffLadder';
+import { hasSystemCode } from '@/main/core/errors';
+import { inBatches } from '@/main/core/inBatches';
+import { createLogger } from '@/main/core/logging';
+import { requireResponsive, unresponsiveDrivesIn } from '@/main/core/responsiveFolder';
+
+const RETRY_BASE_DELAY_MS = 10_000;
+const RETRY_MAX_DELAY_MS = 60_000;
+
+/** On Linux, a watch only sees the entries of one folder. */
+const SEES_SUBFOLDERS = process.platform !== 'linux';
+
+/** While 16,384 events are waiting for this process, Linux drops all further ones without saying so. */
+const MAX_WAITING_EVENTS = 16_000;
+
+/** As many as Linux follows. */
+const MAX_LINKS = 40;
+
+const log = createLogger('pathWatch');
+
+export interface PathWatchOptions {
+  /**
+   * Whether to leave out a folder inside the path, with everything below it. The folder's own path is relative. Without
+   * this function, no subfolders are watched.
+   */
+  isIgnored?(folder: string): boolean;
+  /** Absolute paths of further folders to leave out. */
+  ignoredFolders?: readonly string[];
+}
+
+const running = new Set<PathWatch>();
+let eventCount = 0;
+
+/** All events that are waiting arrive before the next immediate. */
+function countEvent(): void {
+  if (eventCount++ > 0) return;
+  setImmediate(() => {
+    if (eventCount >= MAX_WAITING_EVENTS) for (const watch of running) watch.beginAgain();
+    eventCount = 0;
+  });
+}
+
+export class PathWatch {
+  /** By relative path. */
+  private readonly folders = new Map<string, fs.FSWatcher>();
+  /** Report when another file, folder or link takes the place of one on the way to the path. */
+  private readonly steps: fs.FSWatcher[] = [];
+  /** What was created, deleted or renamed since the last update. */
+  private renamed = new Set<string>();
+  private mustBegin = true;
+  private target = '';
+  private ignored: string[] = [];
+  private readonly retryDelays = backoffLadder(RETRY_BASE_DELAY_MS, RETRY_MAX_DELAY_MS);
+  private retryTimer: NodeJS.Timeout | undefined;
+  private isDisposed = false;
+
+  /** `onEvent` says that `update` has something to do. It receives the relative path of the change, if that is known. */
+  constructor(
+    private readonly path: string,
+    private readonly onEvent: (changed?: string) => void,
+    private readonly options: PathWatchOptions = {},
+  ) {
+    running.add(this);
+  }
+
+  /**
+   * Brings the watch up to date. No change that happens after this will be missed. Returns true if earlier changes may
+   * have been missed, because the watch has only just begun.
+   */
+  async update(): Promise<boolean> {
+    if (this.retryTimer) return false;
+    const { mustBegin, renamed } = this;
+    this.mustBegin = false;
+    this.renamed = new Set();
+    try {
+      if (mustBegin) await this.begin();
+      else this.closeFolders(renamed);
+      await this.watchSubfolders(mustBegin ? ['.'] : [...new Set(Array.from(renamed, path.dirname))]);
+      this.retryDelays.reset();
+      return mustBegin;
+    } catch (error) {
+      if (this.isDisposed) return false;
+      const retryMs = this.retryDelays.next();
+      log.warn({ dir: this.path, retryMs }, 'watch setup failed', error);
+      this.retryTimer = setTimeout(() => {
+        this.retryTimer = undefined;
+        this.beginAgain();
+      }, retryMs);
+      // The subfolders count towards the user's limit, and other programs may need that.
+      for (const [folder, watcher] of this.folders) {
+        if (folder === '.') continue;
+        watcher.close();
+        this.folders.delete(folder);
+      }
+      return false;
+    }
+  }
+
+  readonly beginAgain = (): void => {
+    this.mustBegin = true;
+    this.onEvent();
+  };
+
+  dispose(): void {
+    this.isDisposed = true;
+    running.delete(this);
+    clearTimeout(this.retryTimer);
+    this.close();
+  }
+
+  private close(): void {
+    for (const watcher of [...this.steps.splice(0), ...this.folders.values()]) watcher.close();
+    this.folders.clear();
+  }
+
+  private async begin(): Promise<void> {
+    this.close();
+    await requireResponsive(this.path);
+    this.target = await this.follow(this.path);
+    const { isIgnored, ignoredFolders = [] } = this.options;
+    const real = await Promise.all(ignoredFolders.map((folder) => fs.promises.realpath(folder).catch(() => folder)));
+    const drives = isIgnored ? await unresponsiveDrivesIn(this.target) : [];
+    this.ignored = [...real, ...drives].map((folder) => path.relative(this.target, folder));
+    this.watchFolder('.');
+  }
+
+  /** Returns where a path leads, and watches each step on the way. */
+  private async follow(file: string, links = 0): Promise<string> {
+    const { root, dir, base } = path.parse(file);
+    if (file === root) return root;
+    const parent = await this.follow(dir, links);
+    const watcher = this.open(parent, (kind, name) => {
+      if (kind === 'rename' && name === base) this.beginAgain();
+    });
+    if (watcher) this.steps.push(watcher);
+    const place = path.join(parent, base);
+    const link = links < MAX_LINKS && (await fs.promises.readlink(place).catch(() => null));
+    return link ? this.follow(path.resolve(parent, link), links + 1) : place;
+  }
+
+  /** Another folder may have taken the place of each of these ones, so their watches are outdated. */
+  private closeFolders(renamed: ReadonlySet<string>): void {
+    if (!Array.from(renamed).some((name) => this.folders.has(name))) return;
+    for (const [folder, watcher] of this.folders) {
+      if (!isWithin(folder, renamed)) continue;
+      watcher.close();
+      this.folders.delete(folder);
+    }
+  }
+
+  /** Watches the new folders in these ones, and everything below. */
+  private async watchSubfolders(parents: string[]): Promise<void> {
+    if (SEES_SUBFOLDERS || !this.options.isIgnored) return;
+    while (parents.length > 0) parents = (await inBatches(4, parents, (parent) => this.watchNewIn(parent))).flat();
+  }
+
+  private async watchNewIn(parent: string): Promise<string[]> {
+    // Its own parent finds it again if there is one.
+    if (!this.folders.has(parent)) return [];
+    const place = path.join(this.target, parent);
+    const entries = await fs.promises.readdir(place, { withFileTypes: true }).catch(() => []);
+    return entries
+      .filter((entry) => entry.isDirectory())
+      .map((entry) => path.join(parent, entry.name))
+      .filter((folder) => !this.folders.has(folder) && !this.ignores(folder) && this.watchFolder(folder));
+  }
+
+  private ignores(folder: string): boolean {
+    if (folder === '.') return false;
+    const isInside = (outer: string) => folder === outer || folder.startsWith(outer + path.sep);
+    if (this.options.isIgnored?.(folder) !== false || this.ignored.some(isInside)) return true;
+    return SEES_SUBFOLDERS && this.ignores(path.dirname(folder));
+  }
+
+  private watchFolder(folder: string): boolean {
+    const onEvent = (kind: string, name: string | null) => {
+      countEvent();
+      if (name === null) return this.beginAgain();
+      const changed = path.join(folder, name);
+      if (SEES_SUBFOLDERS && this.ignores(path.dirname(changed))) return;
+      if (kind === 'rename') this.renamed.add(changed);
+      this.onEvent(changed);
+    };
+    const isRecursive = SEES_SUBFOLDERS && this.options.isIgnored !== undefined;
+    const watcher = this.open(path.join(this.target, folder), onEvent, isRecursive);
+    if (watcher) this.folders.set(folder, watcher);
+    return watcher !== undefined;
+  }
+
+  /** Returns undefined if there is nothing, or nothing that the user may read. */
+  private open(place: string, listener: fs.WatchListener<string>, recursive = false): fs.FSWatcher | undefined {
+    if (this.isDisposed || this.retryTimer) return undefined;
+    try {
+      return fs.watch(place, { persistent: false, recursive }, listener).on('error', this.beginAgain);
+    } catch (error) {
+      // The system lets each user watch only so many folders.
+      if (hasSystemCode(error, 'ENOSPC', 'EMFILE')) throw error;
+      return undefined;
+    }
+  }
+}
+
+const isWithin = (folder: string, outer: ReadonlySet<string>): boolean =>
+  folder !== '.' && (outer.has(folder) || isWithin(path.dirname(folder), outer));
