@@ -80,7 +80,7 @@ export function messageHandlers(services: IpcServices): Handlers {
     }),
     steer: onWithAttachments(services, steerSchema, ({ sessionId, steerPrompt, attachments }) => {
       countAttachments(attachments);
-      return acpHandler.steer(sessionId, steerPrompt, attachments);
+      return messageSender.steers.send(sessionId, steerPrompt, attachments);
     }),
     compactSession: on(compactSessionSchema, async ({ sessionId, instructions }) => {
       // This has a time limit, because the session accepts no prompt while it opens, and the user can't stop it.

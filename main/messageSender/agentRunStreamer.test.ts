@@ -3,18 +3,16 @@ import type { MainEvent } from '@/bridge/events';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import { PageMessenger } from '@/main/orchestration/pageMessenger';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
-import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import type { RestartGate } from '@/main/sessionProvider/handler/restartGate';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { markAppQuitting, resetAppQuitting } from '@/main/core/quitting';
-import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { AgentRunStreamer, UNANNOUNCED_RUN_IDLE_MS } from './agentRunStreamer';
-import { SteerEchoes } from './steerEchoes';
+import { Steers } from './steers';
 
 let events: MainEvent[];
-let steerEchoes: SteerEchoes;
+let steers: Steers;
 let closed: (sessionId: string, acpSessionId?: string) => void;
 let releaseRun: () => void;
 let isPromptAnnounced: boolean;
@@ -22,7 +20,8 @@ let isRemote: boolean;
 let isWaitingForUser: boolean;
 let streamer: AgentRunStreamer;
 const updateWaitingSteers = vi.fn(async () => null);
-const cancelTurn = vi.fn(async () => {});
+const forgetSteers = vi.fn();
+const steer = vi.fn(async (_sessionId: string, _text: string) => ({ status: 'injected' }));
 const status = {
   sendAccepted: vi.fn(async () => {}),
   turnCompleted: vi.fn(async () => {}),
@@ -50,14 +49,19 @@ beforeEach(() => {
     restartGate: {
       hold: () => () => new Promise<void>((resolve) => (releaseRun = resolve)),
     } as Partial<RestartGate> as RestartGate,
-    cancelTurn,
+    cancelTurn: async () => {},
+    steer,
+    forgetSteers,
   };
-  steerEchoes = new SteerEchoes((sessionId) => streamer.pendingSteers(sessionId));
-  streamer = new AgentRunStreamer({
-    steerEchoes,
+  const deps = {
     pageMessenger,
     sessionStore: { updateWaitingSteers } as Partial<SessionStore> as SessionStore,
     acpHandler: acpHandler as AcpHandler,
+  };
+  steers = new Steers(deps, { isStreaming: (id) => streamer.isStreaming(id), turnOf: () => undefined });
+  streamer = new AgentRunStreamer({
+    ...deps,
+    steers,
     sessionStatusPolicy: status as unknown as TurnStatus,
     pendingSends: { isAnnounced: () => isPromptAnnounced },
   });
@@ -138,28 +142,44 @@ describe('a turn that the agent has not announced', () => {
     ]);
   });
 
-  it.each<[string, () => void, () => void]>([
+  it.each<[string, () => unknown, () => void]>([
     [
       'a call is running',
       () => callbacks.onToolCall?.('one', {}),
       () => callbacks.onToolCallUpdate?.('one', { handoff: true }),
     ],
-    ['a steer waits', () => streamer.trackSteer('s', 'Left'), () => callbacks.onUserToken?.('Left')],
+    ['a steer waits', () => steers.send('s', 'Left'), () => callbacks.onUserToken?.('Left')],
     ['the user has to answer', () => (isWaitingForUser = true), () => (isWaitingForUser = false)],
     [
       'the conversation is being compacted',
       () => status.backgroundWork.mockReturnValue({ toolCallIds: [], isCompacting: true }),
       () => status.backgroundWork.mockReturnValue({ toolCallIds: [], isCompacting: false }),
     ],
-  ])('continues as long as %s, and for a moment afterwards', (_case, begin, end) => {
+  ])('continues as long as %s, and for a moment afterwards', async (_case, begin, end) => {
     callbacks.onToken?.('Late', 'm');
-    begin();
+    await begin();
     wait(3 * UNANNOUNCED_RUN_IDLE_MS - 1);
     end();
     wait(UNANNOUNCED_RUN_IDLE_MS - 1);
     expect(streamer.isStreaming('s')).toBe(true);
     wait(UNANNOUNCED_RUN_IDLE_MS + 1);
     expect(streamer.isStreaming('s')).toBe(false);
+  });
+
+  it('does not wait for a steer that was meant for an earlier turn, because the agent may have discarded it', async () => {
+    callbacks.onToken?.('Early', 'm');
+    let accept = (_result: { status: string }) => {};
+    steer.mockReturnValueOnce(new Promise((resolve) => (accept = resolve)));
+    const sent = steers.send('s', 'Left');
+    wait(1);
+    streamer.onRunEnd('s');
+    callbacks.onToken?.('Late', 'm');
+    accept({ status: 'injected' });
+    await sent;
+    expect(types()).not.toContain('steerQueueDropped');
+    wait();
+    expect(streamer.isStreaming('s')).toBe(false);
+    expect(events).toContainEqual({ type: 'steerQueueDropped', sessionId: 's', steering: ['Left'] });
   });
 
   it('does not end by itself if the agent announces it after all, or works in a remote workspace', () => {
@@ -198,48 +218,31 @@ it('reports background work as ended when its session is closed', () => {
 });
 
 describe('a steer into an unprompted turn', () => {
-  const steer = (steerPrompt: string): SteerEvent => ({
-    sessionId: 's',
-    steerPrompt,
-    attachments: [],
-    seq: nextTurnSeq(),
-  });
   const dropped = () => events.flatMap((event) => (event.type === 'steerQueueDropped' ? event.steering : []));
 
-  it('is returned at the end only if the agent has not picked it up, whatever the order of the notifications', () => {
+  it('is returned at the end only if the agent has not picked it up, whatever the order of the notifications', async () => {
     streamer.onRunStart('s', 'acp');
     const { onUserToken } = streamer.buildSessionCallbacks('s', 'acp');
-    const [refused, early, late, never] = [steer('early'), steer('early'), steer('late'), steer('never')];
-    for (const event of [refused, early, late, never]) steerEchoes.submitted(event);
+    steer.mockRejectedValueOnce(new Error('Not connected.'));
+    await expect(steers.send('s', 'early')).rejects.toThrow('Not connected.');
+    const early = steers.send('s', 'early');
     onUserToken?.('early');
-    expect([early, late, never].map((event) => steerEchoes.confirmed(event))).toEqual([true, false, false]);
-    for (const event of [late, never]) expect(streamer.trackSteer('s', event.steerPrompt)).toBe(true);
+    for (const sent of [early, steers.send('s', 'late'), steers.send('s', 'never')]) await sent;
     onUserToken?.('late');
     streamer.onRunEnd('s', 'end_turn');
     expect(dropped()).toEqual(['never']);
     // Otherwise, the agent would still use it.
-    expect(cancelTurn.mock.calls).toEqual([['acp']]);
+    expect(forgetSteers.mock.calls).toEqual([['s']]);
   });
 
-  it.each([
-    ['end_turn', []],
-    ['error', ['Mind the tide']],
-  ])('is returned by a remote agent only if that has failed, because its echo may be lost: %s', (stopReason, texts) => {
-    isRemote = true;
-    streamer.onRunStart('s', 'acp');
-    streamer.trackSteer('s', 'Mind the tide');
-    streamer.onRunEnd('s', stopReason);
-    expect(dropped()).toEqual(texts);
-  });
-
-  it('stays stored when the application exits, because a remote agent may still pick it up', () => {
+  it('stays stored when the application exits, because a remote agent may still pick it up', async () => {
     onTestFinished(resetAppQuitting);
     isRemote = true;
     streamer.onRunStart('s', 'acp');
-    streamer.trackSteer('s', 'Mind the tide');
+    await steers.send('s', 'Mind the tide');
     markAppQuitting();
     closed('s');
     expect(dropped()).toEqual([]);
-    expect(updateWaitingSteers.mock.calls).toEqual([['s', ['Mind the tide']]]);
+    expect(updateWaitingSteers.mock.calls).toEqual([['s', ['Mind the tide'], []]]);
   });
 });

@@ -6,8 +6,6 @@ import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
-import type { SessionStore } from '@/main/sessions/sessionStore';
-import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import type { PendingSends } from './pendingSends';
 import type { ToolSegment } from './streamContext';
 import { readStream, type StreamReader, type StreamReaderDeps } from './streamReader';
@@ -25,13 +23,10 @@ interface AdoptedRun {
   acpSessionId: string;
   /** Allows restarts of the local agent again. Unset for a turn in a remote workspace, which doesn't delay them. */
   allowRestarts?(): Promise<void>;
+  startedAt: number;
   aborted: boolean;
   /** Unset until the agent has streamed something. */
   stream?: StreamReader;
-  /** Steers that the agent has accepted, but not picked up in its work yet. */
-  pendingSteers: { text: string }[];
-  /** Resolves when `pendingSteers` contains the steers from before the application's last exit. */
-  restored?: Promise<void>;
   stopReason?: string;
   /** Ends the turn when the agent is quiet. Unset if the end will be reported. */
   idleTimer?: NodeJS.Timeout;
@@ -39,10 +34,7 @@ interface AdoptedRun {
   wasBusy?: boolean;
 }
 
-type Deps = StreamReaderDeps & {
-  pendingSends: Pick<PendingSends, 'isAnnounced'>;
-  sessionStore: Pick<SessionStore, 'get' | 'updateWaitingSteers'>;
-};
+type Deps = StreamReaderDeps & { pendingSends: Pick<PendingSends, 'isAnnounced'> };
 
 export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
@@ -61,11 +53,6 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.has(sessionId);
   }
 
-  /** Returns the turn's own array, not a copy. */
-  pendingSteers(sessionId: string): { text: string }[] {
-    return this.runs.get(sessionId)?.pendingSteers ?? [];
-  }
-
   /** Call this when nothing more can arrive from the session's stopped turn. */
   forgetStopped(sessionId: string): void {
     this.stoppedAt.delete(sessionId);
@@ -78,28 +65,10 @@ export class AgentRunStreamer implements RunBoundary {
   // ---- Start and end
 
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
-    const isNew = !this.isStreaming(sessionId);
     const run = this.adopt(sessionId, acpSessionId);
     clearTimeout(run.idleTimer);
     run.idleTimer = undefined;
     if (reason) this.deps.pageMessenger.post({ type: 'backgroundRunStarted', sessionId, reason });
-    if (isNew && reason === TURN_CONTINUED_REASON) run.restored = this.restoreSteers(run);
-  }
-
-  private async restoreSteers({ sessionId, acpSessionId, pendingSteers }: AdoptedRun): Promise<void> {
-    const { acpHandler, sessionStore, steerEchoes } = this.deps;
-    const session = await sessionStore.get(sessionId);
-    if (!session?.waitingSteers) return;
-    pendingSteers.unshift(...session.waitingSteers.map((text) => ({ text })));
-    const lastPrompt = session.messages.findLast(({ role }) => role === 'user')?.content ?? '';
-    // The agent has picked these up in the meantime.
-    for (const text of acpHandler.remotePromptsAfter(acpSessionId, lastPrompt)) steerEchoes.echoed(sessionId, text);
-  }
-
-  /** Until the agent picks the steers up, they are only in its memory. */
-  storeWaitingSteers(sessionId: string): void {
-    const steers = this.pendingSteers(sessionId).map(({ text }) => text);
-    void this.deps.sessionStore.updateWaitingSteers(sessionId, steers);
   }
 
   onRunEnd(sessionId: string, stopReason?: string): void {
@@ -118,8 +87,8 @@ export class AgentRunStreamer implements RunBoundary {
       sessionId,
       acpSessionId,
       allowRestarts: acpHandler.isRemoteSession(acpSessionId) ? undefined : acpHandler.restartGate.hold('adoptedRuns'),
+      startedAt: Date.now(),
       aborted: false,
-      pendingSteers: [],
     };
     if (run.allowRestarts) run.idleTimer = setTimeout(() => this.endIfIdle(run), UNANNOUNCED_RUN_IDLE_MS).unref();
     this.runs.set(sessionId, run);
@@ -130,11 +99,12 @@ export class AgentRunStreamer implements RunBoundary {
   }
 
   private endIfIdle(run: AdoptedRun): void {
-    const { acpHandler, sessionStatusPolicy } = this.deps;
-    const { sessionId, stream, pendingSteers, wasBusy } = run;
+    const { acpHandler, sessionStatusPolicy, steers } = this.deps;
+    const { sessionId, startedAt, stream, wasBusy } = run;
     run.wasBusy =
       stream?.calls().some(({ success, handoff }) => success === undefined && !handoff) ||
-      pendingSteers.length > 0 ||
+      // The agent may have discarded an earlier one with the turn for which it was meant.
+      steers.isWaiting(sessionId, startedAt) ||
       sessionStatusPolicy.backgroundWork(sessionId).isCompacting ||
       acpHandler.isWaitingForUser(sessionId);
     // If it was busy until now, the agent may need a moment to continue.
@@ -154,7 +124,6 @@ export class AgentRunStreamer implements RunBoundary {
       log.warn({ sessionId }, 'could not ask the agent to stop the run', error);
     }
     this.stoppedAt.set(sessionId, Date.now());
-    await run.restored;
     await this.settle(run);
   }
 
@@ -169,7 +138,6 @@ export class AgentRunStreamer implements RunBoundary {
       void this.settle(run);
     }
     this.stoppedAt.delete(sessionId);
-    this.deps.steerEchoes.forget(sessionId);
     this.endBackgroundWork(sessionId);
     void sessionStatusPolicy.sessionClosed(sessionId);
   }
@@ -193,28 +161,13 @@ export class AgentRunStreamer implements RunBoundary {
   }
 
   private async settle(run: AdoptedRun): Promise<void> {
-    const { sessionId, acpSessionId, pendingSteers, aborted, stopReason } = run;
+    const { sessionId, aborted, stopReason } = run;
     if (this.runs.get(sessionId) !== run) return;
-    const { acpHandler, pageMessenger, sessionStatusPolicy, pendingSends, steerEchoes } = this.deps;
-    const isRemote = !run.allowRestarts;
-    // An agent in a remote workspace picks up all steers before it ends, but the connection may have been lost when it
-    // reported that.
-    if (isRemote && stopReason === 'end_turn') {
-      for (const { text } of [...pendingSteers]) {
-        steerEchoes.echoed(sessionId, text);
-        pageMessenger.post({ type: 'steerAcknowledged', sessionId, text });
-      }
-    }
+    const { pageMessenger, sessionStatusPolicy, pendingSends, steers } = this.deps;
     this.runs.delete(sessionId);
     clearTimeout(run.idleTimer);
     run.stream?.end();
-    // An agent in a remote workspace keeps working after the application's exit, and may still pick them up.
-    if (pendingSteers.length > 0 && !(isRemote && isAppQuitting())) {
-      pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: pendingSteers.map(({ text }) => text) });
-      this.storeWaitingSteers(sessionId);
-      // Otherwise, the agent would use them with the next prompt too.
-      if (!aborted) void acpHandler.cancelTurn(acpSessionId);
-    }
+    steers.turnEnded(sessionId);
     pageMessenger.post({ type: 'streamEnd', sessionId });
     if (aborted || stopReason === 'cancelled') void sessionStatusPolicy.turnAborted(sessionId);
     else if (stopReason === 'error' || stopReason === 'refusal') void sessionStatusPolicy.turnErrored(sessionId);
@@ -245,14 +198,5 @@ export class AgentRunStreamer implements RunBoundary {
       },
     );
     return stream.callbacks;
-  }
-
-  /** Adds a steer that the agent has accepted. Returns false if no unprompted turn is running. */
-  trackSteer(sessionId: string, text: string): boolean {
-    const run = this.runs.get(sessionId);
-    if (!run) return false;
-    run.pendingSteers.push({ text });
-    this.storeWaitingSteers(sessionId);
-    return true;
   }
 }

@@ -1,6 +1,6 @@
 // The interfaces through which this folder uses the services around it.
 import type { McpServer } from '@agentclientprotocol/sdk';
-import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
+import type { RunBoundary, SteerReceiver } from '@/main/orchestration/sessionCallbacks';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import type { PageMessenger } from '@/main/orchestration/pageMessenger';
@@ -9,7 +9,7 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { Session, SettledRunOutcome } from '@/shared/types/session';
 import type { PendingSends } from './pendingSends';
-import type { SteerEchoes } from './steerEchoes';
+import type { Steers } from './steers';
 
 /** Reads a stored attachment; returns `undefined` for an unknown id. */
 export type BlobReader = (blobId: string) => Promise<{ base64: string; mimeType: string } | undefined>;
@@ -25,7 +25,7 @@ export interface MessageSenderDeps {
   sessionStatusPolicy: TurnStatus;
   sessionCallbackDispatcher: {
     setRunBoundary(boundary: RunBoundary): void;
-    onSteersDropped(listener: (sessionId: string, texts: string[]) => void): void;
+    setSteerReceiver(receiver: SteerReceiver): void;
     onRequestsCancelled(listener: (sessionId: string) => void): void;
   };
   readBlob: BlobReader;
@@ -42,7 +42,7 @@ export interface MessageSenderDeps {
 export interface SendFlowHost {
   deps: MessageSenderDeps;
   pendingSends: PendingSends;
-  steerEchoes: SteerEchoes;
+  steers: Steers;
   agentRuns: {
     isStreaming(sessionId: string): boolean;
     adopt(sessionId: string, acpSessionId: string): void;

@@ -7,6 +7,7 @@ import {
   RemoteSessionError,
   RemoteSessionLostError,
   RemoteSessionPendingAttachError,
+  type RemoteSessionRefusal,
   RemoteSessionTakenOverError,
   RemoteSessionUnreachableError,
   RemoteWorkspaceSuspendedError,
@@ -297,7 +298,7 @@ it.each([
   const prompt = heldTurn(gate, end);
   const sent = send(prompt);
   await when('streamToken');
-  await fixture.handler.steer(fixture.session.id, 'Left');
+  await fixture.sender.steers.send(fixture.session.id, 'Left');
   gate.open();
   expect(await sent).toBe('delivered');
   expect(eventsOf(event)).toHaveLength(1);
@@ -322,7 +323,7 @@ it('stores the steers of a turn where the agent picked them up, and shows them o
   const prompt = heldTurn(gate);
   const sent = send(prompt);
   await when('streamToken');
-  await fixture.handler.steer(fixture.session.id, 'Left');
+  await fixture.sender.steers.send(fixture.session.id, 'Left');
   gate.open();
   await sent;
   const texts = [`user: ${prompt}`, expect.stringMatching(/^assistant: Going on/), 'user: Left'];
@@ -436,7 +437,7 @@ describe('in a remote workspace', () => {
 
   /** Sends a prompt and loses the connection during its turn. */
   async function loseConnection(steer?: string) {
-    const { session, handler } = fixture;
+    const { session, sender } = fixture;
     const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
     const provider = new RemoteAcpProvider(fixture.acpCallbacks);
     const lost = Object.assign(new Error('The link is lost.'), { data: { kind: 'transport_failure' } });
@@ -450,7 +451,7 @@ describe('in a remote workspace', () => {
     fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     const sent = send('Hello');
     await expect.poll(() => prompt.mock.calls.length).toBe(1);
-    if (steer) await handler.steer(session.id, steer);
+    if (steer) await sender.steers.send(session.id, steer);
     link.abort();
     provider.setConnection(null);
     return { provider, lost, sent };
@@ -496,13 +497,34 @@ describe('in a remote workspace', () => {
     expect((await fixture.store.get(fixture.session.id))?.waitingSteers).toBeUndefined();
   });
 
+  it.each<[string, string[], string[]]>([
+    ['was lost, because the agent has not used it', ['Hello'], ['Go on']],
+    ['was received, because the agent has used it', ['Hello', 'Go on'], []],
+  ])('finds out whether a steer %s, if the connection is lost before the answer', async (_what, history, returned) => {
+    const { provider, sent } = await loseConnection();
+    const link = new AbortController();
+    const extMethod = () =>
+      new Promise((_, reject) => link.signal.addEventListener('abort', () => reject(new Error())));
+    provider.setConnection({ signal: link.signal, extMethod } as unknown as AcpConnection);
+    const steered = fixture.sender.steers.send(fixture.session.id, 'Go on');
+    link.abort();
+    expect(await steered).toEqual({ status: 'injected' });
+    provider.setConnection(null);
+    const { signal } = new AbortController();
+    provider.setConnection({ signal, cancel: async () => {} } as unknown as AcpConnection);
+    provider.prompts = history;
+    provider.continueTurn({ acpSessionId: 'acp-away', cwd: '/home/dev/shop' }, false);
+    await sent;
+    expect(eventsOf('steerQueueDropped').flatMap(({ steering }) => steering)).toEqual(returned);
+  });
+
   it('does not return a steer that the agent has used, even if the same text was refused without a connection', async () => {
     const { provider, sent } = await loseConnection();
-    const { handler, session } = fixture;
-    await expect(handler.steer(session.id, 'Go on')).rejects.toThrow();
+    const { sender, session } = fixture;
+    await expect(sender.steers.send(session.id, 'Go on')).rejects.toThrow();
     const connection = { signal: new AbortController().signal, extMethod: async () => ({ status: 'injected' }) };
     provider.setConnection(connection as unknown as AcpConnection);
-    await handler.steer(session.id, 'Go on');
+    await sender.steers.send(session.id, 'Go on');
     // The agent's history contains both.
     provider['prompts'] = ['Hello', 'Go on'];
     provider.continueTurn({ acpSessionId: 'acp-away', cwd: '/home/dev/shop' }, false);
@@ -511,7 +533,7 @@ describe('in a remote workspace', () => {
   });
 
   it('keeps the steers of a turn that has outlived the application, and returns them if it is stopped', async () => {
-    const { handler, sender, session, store } = fixture;
+    const { sender, session, store } = fixture;
     const waiting = async () => (await store.get(session.id))?.waitingSteers;
     await store.update(session.id, {
       acpSessionId: 'acp-away',
@@ -523,10 +545,10 @@ describe('in a remote workspace', () => {
     const connection = { signal: new AbortController().signal, cancel: async () => {} };
     provider.setConnection({ ...connection, extMethod: async () => ({ status: 'injected' }) } as never);
     provider.continueTurn(state, true);
-    vi.spyOn(provider, 'promptsAfter').mockReturnValue(['Taken']);
+    provider.prompts = ['Taken'];
     fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     await sender.connect((await store.get(session.id))!, true);
-    await handler.steer(session.id, 'After');
+    await sender.steers.send(session.id, 'After');
     expect(await waiting()).toEqual(['Before', 'After']);
     await sender.abortSession(session.id);
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Before', 'After'] }]);
@@ -540,6 +562,7 @@ describe('in a remote workspace', () => {
     const state = buildSessionState('acp-away', { configOptions: [] }, '/far', session.id);
     const provider = new RemoteAcpProvider(fixture.acpCallbacks);
     provider.setConnection({ signal: new AbortController().signal } as AcpConnection);
+    provider.prompts = ['Hello', 'Go on'];
     vi.spyOn(provider, 'sendMessage').mockResolvedValue();
     fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     expect(await send('And now?')).toBe('delivered');
@@ -547,16 +570,65 @@ describe('in a remote workspace', () => {
     expect(await store.get(session.id)).not.toHaveProperty('waitingSteers', expect.anything());
   });
 
-  it.each([
-    [new RemoteSessionLostError('It is gone.'), 'ended'],
-    [new RemoteSessionTakenOverError('Used elsewhere.'), 'refused'],
-    [new RemoteWorkspaceSuspendedError('It is suspended.'), 'refused'],
-    [new RemoteSessionUnreachableError('No answer.'), 'unreachable'],
-  ])('reports why it cannot be connected: %s', async (refusal, outcome) => {
+  it.each<[string, string[], object]>([
+    ['not used', ['Go on'], { returned: ['Go on'], texts: ['Go on'] }],
+    ['used', ['Go on', 'Go on'], { returned: [], texts: ['Go on', 'Go on'] }],
+  ])(
+    'finds out whether a steer from before a restart was %s, even if it repeats a prompt',
+    async (_, history, expected) => {
+      const { sender, session, store } = fixture;
+      const messages = [{ role: 'user' as const, content: 'Go on' }];
+      await store.update(session.id, { acpSessionId: 'acp-away', cwd: '/far', messages, waitingSteers: ['Go on'] });
+      const state = buildSessionState('acp-away', { configOptions: [] }, '/far', session.id);
+      const provider = new RemoteAcpProvider(fixture.acpCallbacks);
+      provider.prompts = history;
+      fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+      const opened = (await store.get(session.id))!;
+      // The second time, the page doesn't have the new record yet.
+      for (let time = 0; time < 2; time++) expect(await sender.connect(opened, false)).toBe(false);
+      const returned = eventsOf('steerQueueDropped').flatMap(({ steering }) => steering);
+      expect({ returned, texts: await prompts() }).toEqual(expected);
+      expect((await store.get(session.id))?.waitingSteers).toBeUndefined();
+    },
+  );
+
+  it.each<[string, RemoteSessionRefusal, boolean, string[]]>([
+    ['returns its steers if its agent is gone', new RemoteSessionLostError('It is gone.'), false, []],
+    ['keeps them if it is used elsewhere', new RemoteSessionTakenOverError('Used elsewhere.'), false, ['Left']],
+    ['keeps them if it is suspended', new RemoteWorkspaceSuspendedError('It is suspended.'), false, ['Left']],
+    ['keeps them if it can be reached later', new RemoteSessionUnreachableError('No answer.'), true, ['Left']],
+  ])('cannot be connected after a restart, and %s', async (_what, refusal, mayRetry, waiting) => {
+    const { sender, session, store } = fixture;
+    await store.update(session.id, { acpSessionId: 'acp-away', cwd: '/far', waitingSteers: ['Left'] });
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'refused', refusal });
+    expect(await sender.connect((await store.get(session.id))!, false)).toBe(mayRetry);
+    expect((await store.get(session.id))?.waitingSteers ?? []).toEqual(waiting);
+    expect(eventsOf('steerQueueDropped')).toHaveLength(1 - waiting.length);
+  });
+
+  it('knows which steers its agent has used in its own work while there was no connection', async () => {
     const { sender, session, store } = fixture;
     await store.update(session.id, { acpSessionId: 'acp-away', cwd: '/far' });
-    fixture.remote.attach.attach.mockResolvedValue({ kind: 'refused', refusal });
-    expect(await sender.connect((await store.get(session.id))!, false)).toBe(outcome);
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/far', session.id);
+    const provider = new RemoteAcpProvider(fixture.acpCallbacks);
+    const connect = () => {
+      const connection = { signal: new AbortController().signal, cancel: async () => {} };
+      provider.setConnection({ ...connection, extMethod: async () => ({ status: 'injected' }) } as never);
+    };
+    connect();
+    provider.prompts = ['Hello'];
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+    await sender.connect((await store.get(session.id))!, false);
+    const params = { sessionId: 'acp-away' };
+    fixture.acpCallbacks.onExtNotification('', EXT_BACKGROUND_RUN_START_NOTIFICATION, params);
+    for (const text of ['Used', 'Left']) await sender.steers.send(session.id, text);
+    provider.setConnection(null);
+    provider.prompts = ['Hello', 'Used'];
+    connect();
+    provider.continueTurn(state, false);
+    await when('agentDone');
+    expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
+    expect(await prompts()).toEqual(['Used']);
   });
 
   it('keeps a permission mode that was chosen without a connection, and sets it over the next one', async () => {

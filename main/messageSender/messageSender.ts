@@ -6,9 +6,8 @@ import { createLogger } from '@/main/core/logging';
 import { isTerminalError, RemoteWorkspaceSuspendedError } from '@/main/core/remoteSessionErrors';
 import { settledWithin } from '@/main/core/withDeadline';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
-import type { ConnectOutcome } from '@/main/orchestration/incompleteConversations';
 import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
-import type { SessionStartResult, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
+import type { SessionStartResult } from '@/main/sessionProvider/handler/handlerTypes';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/sessionProvider/types';
 import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
@@ -23,8 +22,8 @@ import { runCommand } from './commandFlow';
 import { PendingSends, settingChanges } from './pendingSends';
 import { requestHandler, sendTurn } from './sendFlow';
 import { sessionStartRequest } from './sessionBinding';
-import { endTextSegment, persistRunningTurn } from './sessionCommits';
-import { SteerEchoes } from './steerEchoes';
+import { persistRunningTurn } from './sessionCommits';
+import { Steers } from './steers';
 
 const log = createLogger('messageSender');
 const modelLog = createLogger('messageSender.modeling');
@@ -46,29 +45,29 @@ export class MessageSender {
   private readonly pendingSends = new PendingSends();
   /** The user's latest change of each choice, by choice and session, until it has ended. */
   private readonly latestChoices = new Map<string, symbol>();
-  private readonly steerEchoes: SteerEchoes = new SteerEchoes(
-    (sessionId) => this.pendingSends.turnOf(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
-    (sessionId, text) => this.storeSteer(sessionId, text),
-  );
+  readonly steers: Steers;
   private readonly agentRuns: AgentRunStreamer;
   private readonly sendFlowHost: SendFlowHost;
 
   constructor(private readonly deps: MessageSenderDeps) {
     const { acpHandler, sessionCallbackDispatcher } = deps;
-    const { pendingSends, steerEchoes } = this;
-    acpHandler.onSteerSubmitted((steer) => steerEchoes.submitted(steer));
-    acpHandler.onSteerInjected((steer) => this.handleSteerInjected(steer));
-    sessionCallbackDispatcher.onSteersDropped((id, texts) => steerEchoes.dropped(id, texts));
+    const { pendingSends } = this;
+    const steers = new Steers(deps, {
+      isStreaming: (id) => this.isStreaming(id),
+      turnOf: (id) => pendingSends.turnOf(id),
+    });
+    sessionCallbackDispatcher.setSteerReceiver(steers);
     sessionCallbackDispatcher.onRequestsCancelled((id) => {
       if (!acpHandler.isWaitingForUser(id)) void deps.sessionStatusPolicy.promptWithdrawn(id);
     });
-    const agentRuns = new AgentRunStreamer({ ...deps, steerEchoes, pendingSends });
+    const agentRuns = new AgentRunStreamer({ ...deps, steers, pendingSends });
     sessionCallbackDispatcher.setRunBoundary(agentRuns);
     deps.sessionStore.modeOfTurn = (id) => pendingSends.get(id)?.permissionMode;
     acpHandler.setSessionStreamFactory((id, acpSessionId) => agentRuns.buildSessionCallbacks(id, acpSessionId));
     acpHandler.setRemoteRequestHandlerFactory((id) => requestHandler(deps, id));
     this.agentRuns = agentRuns;
-    this.sendFlowHost = { deps, pendingSends, steerEchoes, agentRuns };
+    this.steers = steers;
+    this.sendFlowHost = { deps, pendingSends, steers, agentRuns };
   }
 
   // ---- Current activity
@@ -164,23 +163,22 @@ export class MessageSender {
   /**
    * Connects a remote session to its agent, which may still be working on a prompt from before the application's last
    * exit. Does nothing if the session is already connected, or has no conversation yet. A suspended workspace is only
-   * resumed if `isRequested` is true.
+   * resumed if `isRequested` is true. Returns whether it failed for a reason that may disappear by itself.
    */
-  async connect(session: Session, isRequested: boolean): Promise<ConnectOutcome> {
+  async connect(session: Session, isRequested: boolean): Promise<boolean> {
     const { acpHandler } = this.deps;
     // A prompt that is being sent already connects the session.
-    if (this.isBusy(session.id) && !this.isStreaming(session.id)) return 'refused';
+    if (this.isBusy(session.id) && !this.isStreaming(session.id)) return false;
     const { id: sessionId, acpSessionId } = session;
     const request = { cwd: '', sessionId, acpSessionId, applyMemoryDefault: false, isRequested };
-    const { kind } = await acpHandler.resolveSessionStartDecision(request);
-    if (kind !== 'parked') return kind === 'remote-live' ? 'connected' : 'refused';
+    if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return false;
     const result = await acpHandler.ensureSession(request);
+    const refusal = result.kind === 'remote' ? result.refusal : undefined;
+    // Otherwise, the agent may still be working.
+    if (!refusal || remoteErrorKind(refusal) === 'remote_dead') this.steers.recover(session);
     // The next prompt sets the model.
     await this.passOnChoice(session.id, 'permissionMode');
-    if (result.kind !== 'remote') return 'connected';
-    const { refusal } = result;
-    if (remoteErrorKind(refusal) === 'remote_dead') return 'ended';
-    return isTerminalError(refusal) || refusal instanceof RemoteWorkspaceSuspendedError ? 'refused' : 'unreachable';
+    return refusal !== undefined && !isTerminalError(refusal) && !(refusal instanceof RemoteWorkspaceSuspendedError);
   }
 
   /**
@@ -254,46 +252,12 @@ export class MessageSender {
     log.info({ sessionId }, 'abortSession: graceful cancel');
     send.abort.abort();
     const { acpHandler, pageMessenger } = this.deps;
-    await acpHandler.awaitSteersSettled(sessionId, STEER_SETTLE_TIMEOUT_MS);
+    await this.steers.whenAnswered(sessionId, STEER_SETTLE_TIMEOUT_MS);
     // If the turn has ended in the meantime, a cancel would stop the next one.
     if (!send.turn) return;
 
-    pageMessenger.streamCancelling(sessionId, turn.steerPrompts.splice(0));
+    pageMessenger.streamCancelling(sessionId, this.steers.takeBack(sessionId));
     await acpHandler.cancelTurn(turn.acpSessionId);
-  }
-
-  /**
-   * Called when the agent has accepted a steer. The steer waits in the running turn until the agent picks it up, even if
-   * it was meant for an earlier turn.
-   */
-  private handleSteerInjected(steer: SteerEvent): void {
-    if (this.steerEchoes.confirmed(steer)) return;
-    const { sessionId, steerPrompt: text, attachments, seq } = steer;
-    const { acpHandler, pageMessenger, sessionStore } = this.deps;
-    const turn = this.pendingSends.turnOf(sessionId);
-    if (turn) {
-      turn.steerPrompts.push({ text, attachments, seq });
-      // Store the steer now: until the agent picks it up, it is only in the agent's memory.
-      void persistRunningTurn(sessionStore, turn);
-    } else if (!this.agentRuns.trackSteer(sessionId, text)) {
-      pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
-      // Otherwise, the agent would use it with the next prompt too.
-      const state = acpHandler.getSessionState(sessionId);
-      if (state) void acpHandler.cancelTurn(state.acpSessionId);
-    }
-  }
-
-  /** Stores a steer that the agent has picked up, because the agent's log may be gone or out of reach later. */
-  private storeSteer(sessionId: string, content: string): void {
-    const timestamp = Date.now();
-    const turn = this.pendingSends.turnOf(sessionId);
-    if (turn) {
-      endTextSegment(turn);
-      turn.pendingSegments.push({ type: 'steer', content, timestamp });
-    } else {
-      void this.deps.sessionStore.appendMessage(sessionId, { role: 'user', content, timestamp });
-      this.agentRuns.storeWaitingSteers(sessionId);
-    }
   }
 
   /**

@@ -6,7 +6,6 @@ import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import { OptionRefusedError } from '@/main/sessionProvider/handler/sessionOptions';
 import { isAuthRequiredError, STILL_WORKING } from '@/main/sessionProvider/turnErrors';
-import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { AcpRequestHandler, SessionState } from '@/main/sessionProvider/types';
 import { hasChosenTitle } from '@/main/sessions/sessionRecord';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
@@ -149,6 +148,7 @@ async function beginTurn(
   pageMessenger.post({ type: 'streamStart', sessionId });
   void sessionStatusPolicy.sendAccepted(sessionId);
   if (!state || signal.aborted) return 'aborted';
+  host.steers.recover(record);
 
   // The agent names a new conversation after this prompt. The session may already have a title, because the agent has
   // lost its conversation or the user has named it.
@@ -176,12 +176,7 @@ async function beginTurn(
   // On exit the agent is being stopped, so it would no longer receive the prompt.
   const canBegin = () => !signal.aborted && !isWorking() && !isAppQuitting();
   const isStoredNow = canBegin() && !send.message.echoUserMessage;
-  if (isStoredNow) {
-    // The turn for which these steers were meant has ended in the workspace without a connection.
-    const stored = record.waitingSteers && (await sessionStore.takeWaitingSteers(sessionId));
-    if (stored) prompt.baselineMessageCount = stored.messages.length;
-    await storePrompt(sessionStore, prompt);
-  }
+  if (isStoredNow) await storePrompt(sessionStore, prompt);
   // There must be no `await` between this check and the start of the turn, so that a later stop finds the turn.
   if (canBegin()) return startTurn(host, pending, sendable, state, prompt);
   if (!signal.aborted && isWorking()) {
@@ -344,8 +339,6 @@ function startTurn(
     baselineMessageCount,
     pendingSegments: [],
     streamingText: '',
-    steerPrompts: [],
-    seq: nextTurnSeq(),
     undelivered: false,
   };
   pending.beginTurn(context);

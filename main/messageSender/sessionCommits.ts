@@ -105,17 +105,13 @@ function toolMessages(group: ToolSegment[], end: TurnEnd | undefined): ChatMessa
   ];
 }
 
-/**
- * Stores the turn's messages, together with the steers that are still waiting. A failure is only logged, so that the
- * turn can continue.
- */
+/** Stores the turn's messages. A failure is only logged, so that the turn can continue. */
 export async function persistStreamContext(
   sessionStore: Pick<SessionStore, 'mergeSnapshot'>,
-  { id, acpSessionId, snap, baselineMessageCount, steerPrompts }: StreamContext,
+  { id, acpSessionId, snap, baselineMessageCount }: StreamContext,
 ): Promise<void> {
-  const waitingSteers = steerPrompts.length > 0 ? steerPrompts.map(({ text }) => text) : undefined;
   try {
-    await sessionStore.mergeSnapshot({ ...snap, waitingSteers }, { baselineMessageCount });
+    await sessionStore.mergeSnapshot(snap, { baselineMessageCount });
   } catch (error) {
     log.error({ sessionId: id, acpSessionId }, 'failed to persist streaming conversation', error);
   }
@@ -136,10 +132,13 @@ export type StoredPrompt = Pick<StreamContext, 'snap' | 'baselineMessageCount'>;
  */
 export async function storePrompt(
   sessionStore: Pick<SessionStore, 'savePreservingVolatile'>,
-  { snap, baselineMessageCount }: StoredPrompt,
+  prompt: StoredPrompt,
 ): Promise<void> {
+  const { snap } = prompt;
   try {
-    await sessionStore.savePreservingVolatile(snap, { touch: true, baselineMessageCount });
+    const saved = await sessionStore.savePreservingVolatile(snap, { touch: true });
+    // Steers may have been added since the session was read.
+    if (saved) prompt.baselineMessageCount = saved.messages.length - snap.messages.length;
   } catch (error) {
     log.warn({ sessionId: snap.id }, 'failed to persist a prompt', error);
   }

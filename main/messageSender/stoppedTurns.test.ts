@@ -92,7 +92,7 @@ describe('a stop', () => {
     ];
     const sent = send(heldTurn(gate, { together: [...asks, { stop: 'end_turn' }] }));
     await when('streamToken');
-    vi.spyOn(fixture.handler, 'awaitSteersSettled').mockImplementation(async () => {
+    vi.spyOn(fixture.sender.steers, 'whenAnswered').mockImplementation(async () => {
       gate.open();
       await sent;
     });
@@ -106,8 +106,8 @@ describe('a stop', () => {
     const sent = send('/script slow 30');
     await when('streamToken');
     await Promise.all([
-      fixture.handler.steer(fixture.session.id, 'Dropped'),
-      fixture.handler.steer(fixture.session.id, 'Waiting'),
+      fixture.sender.steers.send(fixture.session.id, 'Dropped'),
+      fixture.sender.steers.send(fixture.session.id, 'Waiting'),
     ]);
     const notice = { sessionId: stored().acpSessionId, steering: ['Dropped'], followUp: [], reason: 'busy' };
     fixture.acpCallbacks.onExtNotification('', EXT_QUEUE_DROPPED_NOTIFICATION, notice);
@@ -122,8 +122,8 @@ describe('a stop', () => {
     const gate = gateIn(home());
     const sent = send(heldTurn(gate));
     await when('streamToken');
-    await fixture.handler.steer(fixture.session.id, 'Left');
-    vi.spyOn(fixture.handler, 'awaitSteersSettled').mockImplementation(async () => {
+    await fixture.sender.steers.send(fixture.session.id, 'Left');
+    vi.spyOn(fixture.sender.steers, 'whenAnswered').mockImplementation(async () => {
       gate.open();
       await sent;
     });
@@ -139,7 +139,7 @@ describe('a stop', () => {
     script({ methods: { '_vexel/steering': { gate: late.file, ...(result && { result }) } } });
     const stopped = send(heldTurn(held));
     await when('streamToken');
-    const steered = fixture.handler.steer(fixture.session.id, 'Left');
+    const steered = fixture.sender.steers.send(fixture.session.id, 'Left');
     await fixture.sender.abortSession(fixture.session.id);
     await stopped;
     const next = send(heldTurn(held));
@@ -157,7 +157,7 @@ describe('a stop', () => {
     script({ methods: { '_vexel/steering': { gate: late.file } } });
     const stopped = send(`/script ignore cancel ${end.file}`);
     await expect.poll(() => received('session/prompt')).toHaveLength(1);
-    const steered = fixture.handler.steer(fixture.session.id, 'Left');
+    const steered = fixture.sender.steers.send(fixture.session.id, 'Left');
     await fixture.sender.abortSession(fixture.session.id);
     await expect.poll(() => received('session/cancel')).toHaveLength(1);
     late.open();
@@ -175,7 +175,7 @@ describe('a stop', () => {
     await send('Hello');
     const params = { sessionId: stored().acpSessionId };
     fixture.acpCallbacks.onExtNotification('', EXT_BACKGROUND_RUN_START_NOTIFICATION, params);
-    const steered = fixture.handler.steer(fixture.session.id, 'Left');
+    const steered = fixture.sender.steers.send(fixture.session.id, 'Left');
     await fixture.sender.abortSession(fixture.session.id);
     late.open();
     await steered;
@@ -187,8 +187,8 @@ describe('a stop', () => {
     const sent = send('/script slow 30');
     await when('streamToken', 2);
     await Promise.all([
-      fixture.handler.steer(fixture.session.id, 'Left'),
-      fixture.handler.steer(fixture.session.id, 'No, right'),
+      fixture.sender.steers.send(fixture.session.id, 'Left'),
+      fixture.sender.steers.send(fixture.session.id, 'No, right'),
     ]);
     await Promise.all([
       fixture.sender.abortSession(fixture.session.id),
@@ -211,15 +211,96 @@ describe('a stop', () => {
   });
 });
 
-it('returns the waiting steers if the turn fails', async () => {
-  const gate = gateIn(home());
-  const sent = send(heldTurn(gate, { fail: 'Overloaded' }));
-  await when('streamToken');
-  await fixture.handler.steer(fixture.session.id, 'Left');
-  gate.open();
-  await sent;
-  expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
-  await expect.poll(() => received('session/cancel')).toHaveLength(1);
+describe('a steer that waits for the agent', () => {
+  const acceptsAll = { methods: { '_vexel/steering': { result: { status: 'injected' } } } };
+  const echo: Step = { update: { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'Left' } } };
+  const notify = (method: string, fields = {}) =>
+    fixture.acpCallbacks.onExtNotification('', method, { sessionId: stored().acpSessionId, ...fields });
+  const notifyDropped = () =>
+    notify(EXT_QUEUE_DROPPED_NOTIFICATION, { steering: ['Left'], followUp: [], reason: 'cancel' });
+  const returned = () => eventsOf('steerQueueDropped').flatMap(({ steering }) => steering);
+
+  it.each<[string, Step]>([
+    ['fails', { fail: 'Overloaded' }],
+    ['ends without it', { stop: 'end_turn' }],
+  ])('returns when the turn %s, and is not used in the next one', async (_how, end) => {
+    const gate = gateIn(home());
+    const sent = send(heldTurn(gate, end));
+    await when('streamToken');
+    await fixture.sender.steers.send(fixture.session.id, 'Left');
+    gate.open();
+    await sent;
+    await send('/script steer 1');
+    expect(returned()).toEqual(['Left']);
+    expect(eventsOf('steerAcknowledged')).toEqual([]);
+    expect(stored()).not.toHaveProperty('waitingSteers');
+  });
+
+  it('stays if the agent continues by itself, and becomes a part of the conversation when it is used there', async () => {
+    const [end, use] = [gateIn(home()), gateIn(home())];
+    const work: Step[] = [{ notify: EXT_BACKGROUND_RUN_START_NOTIFICATION }, { gate: use.file }, echo];
+    script(acceptsAll);
+    const sent = send(heldTurn(end, { together: [work, { stop: 'end_turn' }] }));
+    await when('streamToken');
+    await fixture.sender.steers.send(fixture.session.id, 'Left');
+    end.open();
+    await sent;
+    expect(stored().waitingSteers).toEqual(['Left']);
+    use.open();
+    await when('steerAcknowledged');
+    notify(EXT_BACKGROUND_RUN_END_NOTIFICATION);
+    await when('agentDone', 2);
+    await expect.poll(() => storedTexts().at(-1)).toBe('user: Left');
+    expect([returned(), stored().waitingSteers]).toEqual([[], undefined]);
+  });
+
+  it('returns only once if the agent drops it, during its own work or after a stop', async () => {
+    script(acceptsAll);
+    await send('Hello');
+    notify(EXT_BACKGROUND_RUN_START_NOTIFICATION);
+    await fixture.sender.steers.send(fixture.session.id, 'Left');
+    notifyDropped();
+    notify(EXT_BACKGROUND_RUN_END_NOTIFICATION);
+    await when('agentDone', 2);
+    expect(returned()).toEqual(['Left']);
+    // Otherwise, it would return again after a restart.
+    await fixture.store.whenWritten();
+    expect(stored()).not.toHaveProperty('waitingSteers');
+
+    const sent = send(heldTurn(gateIn(home())));
+    await expect.poll(() => received('session/prompt')).toHaveLength(2);
+    await fixture.sender.steers.send(fixture.session.id, 'Left');
+    await fixture.sender.abortSession(fixture.session.id);
+    notifyDropped();
+    await sent;
+    expect(returned()).toEqual(['Left']);
+    expect(eventsOf('streamCancelling')).toMatchObject([{ steerPrompts: ['Left'] }]);
+    expect(storedTexts()).not.toContain('user: Left');
+  });
+
+  it('does not keep the agent from asking a question in its own work once it has returned', async () => {
+    const [end, ask] = [gateIn(home()), gateIn(home())];
+    const work: Step[] = [{ gate: ask.file }, { ask: 'Go on?', properties: { confirm: { type: 'boolean' } } }];
+    const sent = send(heldTurn(end, { together: [work, { fail: 'Overloaded' }] }));
+    await when('streamToken');
+    await fixture.sender.steers.send(fixture.session.id, 'Left');
+    end.open();
+    await sent;
+    await expect.poll(() => received('session/cancel')).toHaveLength(1);
+    ask.open();
+    await when('elicitationRequest');
+  });
+
+  it('returns when the session is opened after the application has crashed', async () => {
+    const { id } = fixture.session;
+    await fixture.store.update(id, { waitingSteers: ['Left'] });
+    const opened = (await fixture.store.get(id))!;
+    // The second one comes from a page that was reloaded.
+    for (let time = 0; time < 2; time++) fixture.sender.steers.recover(opened);
+    expect(returned()).toEqual(['Left']);
+    await fixture.store.whenWritten();
+    expect(stored()).not.toHaveProperty('waitingSteers');
+  });
 });
 
 it('does not show background work of the agent as a new tool call after the stop', async () => {
@@ -241,7 +322,7 @@ it('does not cancel the next turn if the stopped one has already ended', async (
   const sent = send(heldTurn(first));
   await when('streamToken');
   // Delays the stop until the next turn is running.
-  vi.spyOn(fixture.handler, 'awaitSteersSettled').mockImplementationOnce(async () => {
+  vi.spyOn(fixture.sender.steers, 'whenAnswered').mockImplementationOnce(async () => {
     await expect.poll(() => received('session/prompt')).toHaveLength(2);
   });
   const stopped = fixture.sender.abortSession(fixture.session.id);
@@ -266,7 +347,7 @@ it.each<[string, Step[]]>([
     const echo = { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'Left' } };
     const sent = send(heldTurn(echoed, { update: echo }, ...rest));
     await when('streamToken');
-    const steered = fixture.handler.steer(fixture.session.id, 'Left');
+    const steered = fixture.sender.steers.send(fixture.session.id, 'Left');
     echoed.open();
     await when('steerAcknowledged');
     if (rest.length === 0) await sent;

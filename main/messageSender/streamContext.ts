@@ -1,8 +1,6 @@
 // The state of a running turn until its messages are stored.
-import type { TurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { ModelAttribution } from '@/shared/acp/content';
-import type { FileAttachment } from '@/shared/types/attachment';
 import type { ToolCall } from '@/shared/types/toolCall';
 
 export interface TextSegment {
@@ -32,13 +30,6 @@ export interface SteerSegment {
 
 export type TurnSegment = TextSegment | ToolSegment | SteerSegment;
 
-export interface PendingSteer {
-  text: string;
-  attachments: FileAttachment[];
-  /** If this is smaller than the number of the turn, the steer was sent during an earlier one. */
-  seq: TurnSeq;
-}
-
 export interface StreamContext {
   /** The application's session id. */
   id: string;
@@ -55,9 +46,6 @@ export interface StreamContext {
   activeMessageId?: string;
   /** The model that wrote this message, as reported with its first text. */
   activeAttribution?: ModelAttribution;
-  /** Steers that the agent has accepted, but not picked up in its work yet. */
-  steerPrompts: PendingSteer[];
-  seq: TurnSeq;
   /** Set once the agent has reported the end of the turn. */
   stopReason?: string;
   /** The turn failed before the agent had answered anything. */

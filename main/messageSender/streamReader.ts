@@ -8,7 +8,7 @@ import { isSettled } from '@/shared/acp/protocol';
 import { isModelChoice, isTodoToolName } from '@/shared/tools/toolNames';
 import { mergeToolCall } from '@/shared/types/toolCall';
 import type { MessageSenderDeps } from './collaborators';
-import type { SteerEchoes } from './steerEchoes';
+import type { Steers } from './steers';
 import type { ToolSegment } from './streamContext';
 
 const log = createLogger('messageSender.modeling');
@@ -16,7 +16,7 @@ const log = createLogger('messageSender.modeling');
 export type StreamReaderDeps = Pick<
   MessageSenderDeps,
   'acpHandler' | 'sessionStore' | 'sessionStatusPolicy' | 'pageMessenger'
-> & { steerEchoes: SteerEchoes };
+> & { steers: Steers };
 
 /**
  * The turn of a prompt provides `store`. An unprompted turn provides `beginRun` instead, because it begins with its first
@@ -53,7 +53,7 @@ export function readStream(
   { sessionId, acpSessionId }: { sessionId: string; acpSessionId: string },
   { beginRun, store }: StreamHooks,
 ): StreamReader {
-  const { acpHandler, sessionStore, sessionStatusPolicy, steerEchoes, pageMessenger } = deps;
+  const { acpHandler, sessionStore, sessionStatusPolicy, steers, pageMessenger } = deps;
   const calls = new Map<string, ToolSegment>();
   /** Tool calls that the page doesn't show; their updates are ignored too. */
   const unshownCalls = new Set<string>();
@@ -163,10 +163,7 @@ export function readStream(
 
   return {
     callbacks: {
-      onUserToken(text) {
-        steerEchoes.echoed(sessionId, text);
-        pageMessenger.post({ type: 'steerAcknowledged', sessionId, text });
-      },
+      onUserToken: (text) => steers.echoed(sessionId, text),
       onToken(text, messageId, attribution) {
         acceptsWork(true);
         endThought();

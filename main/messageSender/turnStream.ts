@@ -14,13 +14,7 @@ import { isRemoteSession } from '@/shared/types/session';
 import type { TurnError } from '@/shared/types/turnError';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import type { PendingSend } from './pendingSends';
-import {
-  commitPendingSegments,
-  endTextSegment,
-  persistRunningTurn,
-  persistStreamContext,
-  takePromptBack,
-} from './sessionCommits';
+import { commitPendingSegments, endTextSegment, persistStreamContext, takePromptBack } from './sessionCommits';
 import type { StreamContext } from './streamContext';
 import { readStream, type StreamReader, type StreamStore } from './streamReader';
 
@@ -82,7 +76,7 @@ function reportFailedCall(
 }
 
 async function finishTurn(
-  { deps, agentRuns }: SendFlowHost,
+  { deps, agentRuns, steers }: SendFlowHost,
   pending: PendingSend,
   context: StreamContext,
 ): Promise<void> {
@@ -91,39 +85,22 @@ async function finishTurn(
   const { signal } = pending.abort;
   const endedWell = !pending.hasFailed && !signal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
-  const mayContinue = isAppQuitting() || (isRemoteSession(snap) && pending.hasFailed && !snap.turnError);
   const returnsToComposer = context.undelivered && pending.prompt && !pending.keepsPrompt;
   if (returnsToComposer) await takePromptBack(sessionStore, pending, context);
-  // Store waiting steers only if the turn may continue without this application. Otherwise they return to the composer,
-  // or the agent still picks them up.
-  else await persistStreamContext(sessionStore, mayContinue ? context : { ...context, steerPrompts: [] });
+  else await persistStreamContext(sessionStore, context);
   pending.endTurn();
   // Nothing more can arrive from an unprompted turn that was stopped before this one.
   agentRuns.forgetStopped(id);
   // The page removes the requests of a stopped turn. If the turn ends before the stop takes effect, they are still open.
   if (signal.aborted) acpHandler.cancelRequests(context.acpSessionId);
-  // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop returns only those
-  // that the agent had accepted by then.
-  const isHarnessGone =
-    acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId || snap.turnError?.kind === 'remote_dead';
-  // An agent that has refused the prompt because it is busy with an unprompted turn still uses the steers there.
-  const hasFailed = snap.turnError !== undefined && !agentRuns.isStreaming(id);
-  // The agent may have discarded a steer with the earlier turn for which it was meant.
-  const isOneUncertain = context.steerPrompts.some(({ seq }) => seq < context.seq);
-  if ((isHarnessGone || hasFailed || signal.aborted || isOneUncertain) && context.steerPrompts.length > 0) {
-    pageMessenger.post({
-      type: 'steerQueueDropped',
-      sessionId: id,
-      steering: context.steerPrompts.splice(0).map(({ text }) => text),
-    });
-    // Otherwise, the agent would use them with the next prompt too.
-    if (!isHarnessGone && !agentRuns.isStreaming(id)) await acpHandler.cancelTurn(context.acpSessionId).catch(() => {});
-  }
+  // A remote turn continues if only its connection is lost. Such a failure isn't stored.
+  if (!pending.hasFailed || snap.turnError) steers.turnEnded(id);
+  // A forced restart counts as a stop too: the agent that could have ended its open tool calls is gone.
+  const wasInterrupted =
+    stopReason === 'cancelled' && acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   // A restart that waited for this turn must happen before the page can send the next prompt.
   await acpHandler.restartGate.maybeFirePendingRestart();
 
-  // A forced restart counts as a stop too: the agent that could have ended its open tool calls is gone.
-  const wasInterrupted = isHarnessGone && stopReason === 'cancelled';
   // There must be no `await` from here until the send returns, because the page answers `agentDone` with the next
   // queued prompt. During exit the page must not do so (`aborted`): that prompt would leave the queue and never run.
   const aborted = signal.aborted || wasInterrupted || isAppQuitting();
@@ -182,11 +159,6 @@ function buildStreamCallbacks(
   const sessionId = context.id;
   return {
     ...stream.callbacks,
-    onUserToken(text) {
-      const waiting = context.steerPrompts.length;
-      stream.callbacks.onUserToken(text);
-      if (context.steerPrompts.length < waiting) void persistRunningTurn(deps.sessionStore, context);
-    },
     onDone(stopReason) {
       context.stopReason = stopReason;
       context.undelivered = false;

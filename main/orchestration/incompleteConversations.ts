@@ -1,7 +1,6 @@
 // Completes the conversations on the page that lack something, because the agent streamed it while no page could show
 // it, or while there was no connection to the session's workspace. The agent's log in the workspace shows what has
 // happened in the meantime.
-import { randomUUID } from 'node:crypto';
 import type { MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { buildEmitContext, joinWithLog, type LoadedTranscript } from '@/main/sessions/loadConversation';
@@ -19,12 +18,6 @@ const log = createLogger('incompleteConversations');
 
 const RETRY_DELAY_MS = 30_000;
 
-/**
- * How an attempt to connect a remote session has ended. `unreachable`: for a reason that may disappear by itself.
- * `ended`: its agent is gone for good. `refused`: for any other reason, for example because its workspace is suspended.
- */
-export type ConnectOutcome = 'connected' | 'unreachable' | 'ended' | 'refused';
-
 /** What this needs from the service that runs the turns. */
 export interface ConnectableTurns {
   isStreaming(sessionId: string): boolean;
@@ -32,13 +25,13 @@ export interface ConnectableTurns {
   isBusy(sessionId: string): boolean;
   /**
    * Connects a remote session to its agent, unless it already is. A suspended workspace is only resumed if
-   * `isRequested` is true.
+   * `isRequested` is true. Returns whether it failed for a reason that may disappear by itself.
    */
-  connect(session: Session, isRequested: boolean): Promise<ConnectOutcome>;
+  connect(session: Session, isRequested: boolean): Promise<boolean>;
 }
 
 export interface IncompleteConversationsDeps extends Pick<TabServices, 'emit' | 'sessionManager'> {
-  sessionStore: Pick<SessionStore, 'get' | 'notePromptReturned' | 'takeWaitingSteers' | 'updateWaitingSteers'>;
+  sessionStore: Pick<SessionStore, 'get' | 'notePromptReturned'>;
   messageSender: ConnectableTurns;
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'backgroundTaskUpdated' | 'backgroundWork'>;
   /** Called when the agent has finished the session's compaction but could not report it. */
@@ -119,34 +112,17 @@ export class IncompleteConversations {
    */
   async connect(session: Session, isRequested: boolean): Promise<void> {
     const { id } = session;
-    const { messageSender, sessionStore } = this.deps;
+    const { messageSender } = this.deps;
     clearTimeout(this.retries.get(id));
-    const outcome = await messageSender.connect(session, isRequested).catch((error: unknown) => {
+    const mayRetry = await messageSender.connect(session, isRequested).catch((error: unknown) => {
       log.warn({ sessionId: id }, 'could not connect the remote session', error);
-      return 'refused';
+      return false;
     });
-    if (outcome === 'unreachable') this.retries.set(id, setTimeout(() => void this.retry(id), RETRY_DELAY_MS).unref());
+    if (mayRetry) this.retries.set(id, setTimeout(() => void this.retry(id), RETRY_DELAY_MS).unref());
     const isBusy = messageSender.isBusy(id);
-    if (session.waitingSteers && !isBusy) {
-      // The turn for which these steers were meant has ended in the workspace, where the agent has picked them up.
-      if (outcome === 'connected') await sessionStore.takeWaitingSteers(id);
-      if (outcome === 'ended') await this.returnSteers(id);
-    }
     this.add(id);
     // A new connection may already have begun to read the log.
     if (!isBusy && !this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAboutLog(id));
-  }
-
-  /** Returns the steers to the composer that the agent had not picked up when it ended. */
-  private returnSteers(sessionId: string): Promise<void> {
-    const { sessionStore } = this.deps;
-    return this.view.enqueue(async () => {
-      const session = await sessionStore.get(sessionId);
-      if (!session?.waitingSteers) return;
-      const text = session.waitingSteers.join('\n');
-      this.view.returnPrompt({ id: randomUUID(), composer: sessionId, text, attachments: [] });
-      await sessionStore.updateWaitingSteers(sessionId, []);
-    });
   }
 
   private async retry(sessionId: string): Promise<void> {

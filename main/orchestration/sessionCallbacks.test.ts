@@ -20,6 +20,7 @@ let events: MainEvent[];
 let callbacks: SessionCallbacks;
 const status = { promptArrived: vi.fn(), compactionStarted: vi.fn(), compactionEnded: vi.fn() };
 const runBoundary = { onRunStart: vi.fn(), onRunEnd: vi.fn() };
+const steers = { has: vi.fn(() => true), dropped: vi.fn() };
 const sessionStore = {
   findMetaSync: vi.fn(),
   acceptTitle: vi.fn(async () => null),
@@ -42,6 +43,7 @@ beforeEach(() => {
     sessionStatusPolicy: status,
   });
   dispatcher.setRunBoundary(runBoundary);
+  dispatcher.setSteerReceiver(steers);
   callbacks = dispatcher.createSessionCallbacks();
 });
 
@@ -114,12 +116,13 @@ it('handles notifications that contain their session id', () => {
   registry.setTracked('acp', state('s', 'acp'));
   const notify = (method: string, params: object) =>
     callbacks.onExtNotification('other', method, { sessionId: 'acp', ...params });
-  notify(EXT_QUEUE_DROPPED_NOTIFICATION, { steering: [], followUp: ['later'], reason: 'abort' });
-  notify(EXT_QUEUE_DROPPED_NOTIFICATION, { steering: ['now'], followUp: [], reason: 'abort' });
+  notify(EXT_QUEUE_DROPPED_NOTIFICATION, { steering: ['now'], followUp: ['later'], reason: 'abort' });
   notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { kind: 'compaction_start', reason: 'manual' });
   notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { kind: 'something new' });
   notify(EXT_BACKGROUND_RUN_START_NOTIFICATION, { reason: 'background-task-complete' });
-  expect(events.map(({ type }) => type)).toEqual(['steerQueueDropped', 'agentActivity']);
+  expect(events.map(({ type }) => type)).toEqual(['agentActivity']);
+  expect(steers.dropped.mock.calls).toEqual([['s', ['now']]]);
+  expect(['acp', 'other'].map((id) => callbacks.isWaitingSteer(id, 'now'))).toEqual([true, false]);
   expect(status.compactionStarted).toHaveBeenCalledWith('s', 'manual');
   expect(runBoundary.onRunStart).toHaveBeenCalledWith('s', 'acp', 'background-task-complete');
 });

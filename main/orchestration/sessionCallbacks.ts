@@ -32,6 +32,13 @@ export interface RunBoundary {
   onRunEnd(sessionId: string, stopReason?: string): void;
 }
 
+/** Knows the steers that the agents haven't picked up yet. */
+export interface SteerReceiver {
+  has(sessionId: string, text: string): boolean;
+  /** Called when the agent has removed these steers from its queue without using them. */
+  dropped(sessionId: string, texts: string[]): void;
+}
+
 export interface SessionCallbackDeps {
   registry: SessionRegistry;
   pageMessenger: PageMessenger;
@@ -40,7 +47,6 @@ export interface SessionCallbackDeps {
 }
 
 type Post = (sessionId: string) => void;
-type SteersDropped = (sessionId: string, texts: string[]) => void;
 type RequestsCancelled = (sessionId: string) => void;
 
 /** Subagent events of a conversation that the agent replays before its session is bound. */
@@ -53,7 +59,7 @@ interface PendingReplay {
 
 export class SessionCallbackDispatcher {
   private runBoundary: RunBoundary | undefined;
-  private steersDropped: SteersDropped | undefined;
+  private steers: SteerReceiver | undefined;
   private requestsCancelled: RequestsCancelled | undefined;
   /**
    * Keyed by the agent's session id. After a replay has been committed, its entry stays without events until the next
@@ -75,9 +81,8 @@ export class SessionCallbackDispatcher {
     this.runBoundary = boundary;
   }
 
-  /** The listener is called with the steers that the agent drops, before the page is notified. */
-  onSteersDropped(listener: SteersDropped): void {
-    this.steersDropped = listener;
+  setSteerReceiver(receiver: SteerReceiver): void {
+    this.steers = receiver;
   }
 
   /** The listener is called when a permission request or a question has ended without an answer. */
@@ -170,6 +175,10 @@ export class SessionCallbackDispatcher {
           this.requestsCancelled?.(sessionId);
         }),
 
+      isWaitingSteer: (id, text) => {
+        const sessionId = registry.getSessionId(id);
+        return sessionId !== null && this.steers?.has(sessionId, text) === true;
+      },
       onExtNotification: (_id, method, params) => this.takeNotification(method, params),
       onCliStatus: (status) => pageMessenger.post(status),
     };
@@ -277,9 +286,7 @@ export class SessionCallbackDispatcher {
           const { steering, followUp, reason } = notification.params;
           const counts = `steering=${steering.length} followUp=${followUp.length}`;
           log.info(`queue_dropped (session ${sessionId}): ${counts} reason=${reason}`);
-          if (steering.length === 0) return;
-          this.steersDropped?.(sessionId, steering);
-          pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering });
+          this.steers?.dropped(sessionId, steering);
           return;
         }
         case EXT_AGENT_ACTIVITY_NOTIFICATION: {

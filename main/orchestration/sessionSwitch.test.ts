@@ -8,7 +8,6 @@ import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { BASH_BACKGROUND_SETTLE } from '@/shared/acp/sessionLog';
 import type { Session } from '@/shared/types/session';
 import { useTempDir } from '@/test/support/tempDir';
-import type { ConnectOutcome } from './incompleteConversations';
 import { subscribeToSessionMetaChanges } from './sessionLists';
 import { SessionManager } from './sessionManager';
 import { createSessionStatusPolicy, type SessionStatusPolicy } from './sessionStatusPolicy';
@@ -39,7 +38,8 @@ const messageSender = {
   isBusy: () => false,
   isStreaming: () => false,
   saveStreamContexts: async () => {},
-  connect: async (_session: Session, _isRequested: boolean): Promise<ConnectOutcome> => 'connected',
+  connect: async (_session: Session, _isRequested: boolean) => false,
+  steers: { recover: (_session: Session) => {} },
   streamedText: () => ({ text: '' }),
   getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
@@ -169,14 +169,6 @@ it('sends the end of a long conversation first and the rest on request, if possi
   expect(sessionSwitch.longConversations.takePart(opened!.earlierId!)).toBeNull();
 });
 
-it('returns steers to the composer whose turn was cut off when the application exited', async () => {
-  await sessionStore.update(ids[0]!, { waitingSteers: ['Left'] });
-  await sessionSwitch.switch(ids[0]!);
-  await sessionSwitch.switch(ids[0]!);
-  const returned = events.filter(({ type }) => type === 'steerQueueDropped');
-  expect(returned).toMatchObject([{ sessionId: ids[0], steering: ['Left'] }]);
-});
-
 describe('a remote session', () => {
   let far: string;
   const timestamp = '2025-01-01T00:00:00.000Z';
@@ -213,22 +205,13 @@ describe('a remote session', () => {
     expect(events.at(-1)).not.toHaveProperty('context.cwd', expect.anything());
   });
 
-  it.each<[string, ConnectOutcome, object]>([
-    ['adds them to the conversation if their turn has ended', 'connected', { messages: ['Hi', 'Left'] }],
-    ['returns them to the composer if its agent is gone', 'ended', { messages: ['Hi'], draft: 'Left' }],
-    ['keeps them as long as it is not connected', 'refused', { messages: ['Hi'], waitingSteers: ['Left'] }],
-  ])('does not lose steers from before a restart: %s', async (_what, outcome, expected) => {
-    await sessionStore.update(far, { waitingSteers: ['Left'] });
-    const connect = vi.spyOn(messageSender, 'connect').mockResolvedValueOnce(outcome);
-    const exec = vi.spyOn(remoteShell, 'exec');
-    await sessionSwitch.switch(far);
-    await expect.poll(() => exec.mock.calls.length).toBe(1);
-    connect.mockRestore();
-    const { messages, waitingSteers } = (await sessionStore.get(far))!;
-    const draft = sessionManager.getDraft(far);
-    expect({ messages: messages.map(({ content }) => content), waitingSteers, draft }).toEqual(expected);
-    const returned = events.filter(({ type }) => type === 'steerQueueDropped');
-    expect(returned).toMatchObject(draft ? [{ sessionId: far, steering: ['Left'] }] : []);
+  it('has its steers from before a restart recovered when it is connected, and a local one when it is opened', async () => {
+    const connect = vi.spyOn(messageSender, 'connect');
+    const recover = vi.spyOn(messageSender.steers, 'recover');
+    for (const id of [far, ids[0]!]) await sessionSwitch.switch(id);
+    const opened = [connect, recover].map(({ mock }) => mock.calls.map(([{ id }]) => id));
+    for (const spy of [connect, recover]) spy.mockRestore();
+    expect(opened).toEqual([[far], [ids[0]]]);
   });
 
   it('finds out from its log what has ended while the connection was lost', async () => {
@@ -288,7 +271,7 @@ describe('a remote session', () => {
 
   it('is connected when the network is back, without resuming its workspace', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    const connect = vi.spyOn(messageSender, 'connect').mockResolvedValueOnce('unreachable');
+    const connect = vi.spyOn(messageSender, 'connect').mockResolvedValueOnce(true);
     try {
       await sessionSwitch.switch(far);
       await expect

@@ -39,6 +39,8 @@ export interface LiveTurns extends ConnectableTurns {
   pendingPrompt(sessionId: string): UserChatMessage | undefined;
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
+  /** If a local session's turn was cut off when the application exited, `recover` returns its steers to the composer. */
+  readonly steers: { recover(session: Session): void };
 }
 
 export interface SessionSwitchDeps extends SessionListServices, IncompleteConversationsDeps {
@@ -155,7 +157,7 @@ export class SessionSwitchService {
 
   /** `isRequested` is false if the user has only returned to the session's mode or reloaded the page. */
   private async present(session: Session, isRequested: boolean): Promise<void> {
-    const { emit, sessionManager, sessionStore, messageSender } = this.deps;
+    const { emit, sessionManager, messageSender } = this.deps;
     const { id, scope } = session;
     // A remote session gets its commands and models from the agent in its workspace, not from the local one.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
@@ -165,11 +167,7 @@ export class SessionSwitchService {
     const firstPrompt = this.deps.unsentPrompts.firstPromptOf(id);
     const text = firstPrompt?.text ?? sessionManager.getDraft(id);
     if (text) emit({ type: 'restoreDraft', promptId: firstPrompt?.id, text, scope, sessionId: id });
-    // The application exited during the turn for which these steers were meant.
-    if (session.waitingSteers && !this.isRunning(id) && !isRemoteSession(session)) {
-      emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
-      await sessionStore.updateWaitingSteers(id, []);
-    }
+    if (!isRemoteSession(session)) messageSender.steers.recover(session);
     // Emit these directly instead of through the messenger, which would show their desktop notifications again.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
     for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);

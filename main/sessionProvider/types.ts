@@ -174,6 +174,8 @@ export interface SessionCallbacks {
   onElicitation(requestId: string, parent: string, params: ElicitationParams): void;
   onElicitationCancelled(parent: string, requestId: string, subagentSessionId?: string): void;
   onPermissionRequestsCancelled?(parent: string, toolCallIds: string[], subagentSessionId?: string): void;
+  /** Whether the agent hasn't picked up a steer with this text yet. */
+  isWaitingSteer(sessionId: string, text: string): boolean;
   onExtNotification(parent: string, method: string, params: JsonRecord): void;
   onCliStatus?(status: CliStatus): void;
   /** `AcpHandler` adds this callback for the local agent. */
@@ -299,7 +301,9 @@ export interface SessionProvider {
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null;
   releaseSessionRequests(sessionId: string): void;
   ingestTodoToolCall(sessionId: string, toolName: string, rawOutput: unknown): void;
-  steer(sessionId: string, prompt: string, attachments?: unknown[]): Promise<SteerResult>;
+  steer(sessionId: string, prompt: string): Promise<SteerResult>;
+  /** Makes the agent drop the steers that it hasn't picked up. Call this only while it isn't working. */
+  forgetSteers(sessionId: string): void;
   compact(sessionId: string, instructions?: string): Promise<CompactResult>;
   abortCompaction(sessionId: string): Promise<CompactAbortResult>;
   /** Called when the agent has finished the compaction but could not report it. */
@@ -319,10 +323,10 @@ export interface SessionProvider {
 
 /** The connection of one session to its agent in a remote workspace. It outlives the individual network connections. */
 export interface RemoteSessionProvider extends SessionProvider {
+  /** The texts of all prompts and steers in the conversation. */
+  readonly prompts: readonly string[];
   /** Called when the session is closed: drops its open requests and stops delivering its events. */
   detachSession(sessionId: string): void;
-  /** Returns the texts of the prompts and steers that follow this one in the conversation. */
-  promptsAfter(text: string): string[];
 }
 
 /** One local agent process and its connection. The process starts when it is first needed, and again after a crash. */

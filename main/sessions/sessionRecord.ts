@@ -54,7 +54,7 @@ export function messagesLast<T extends { messages?: unknown }>(record: T): T {
 }
 
 /** Adds the prompt after the first `baselineMessageCount` messages to those returned to the composer. */
-export function withTakenBack({ takenBack = [], messages }: Session, baselineMessageCount: number) {
+export function withTakenBack({ takenBack = [], messages }: Session, baselineMessageCount = messages.length) {
   const from = messages[baselineMessageCount]?.timestamp;
   return from === undefined ? takenBack : [...takenBack, { from, to: Date.now() }];
 }
@@ -63,7 +63,7 @@ export function withTakenBack({ takenBack = [], messages }: Session, baselineMes
 export function mergeTurnWindow(
   persisted: readonly ChatMessage[],
   turn: readonly ChatMessage[],
-  baselineMessageCount: number,
+  baselineMessageCount = persisted.length,
 ): ChatMessage[] {
   if (baselineMessageCount > persisted.length) {
     log.warn(

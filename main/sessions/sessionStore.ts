@@ -22,7 +22,6 @@ import {
   type SessionUsage,
   type SettledRunOutcome,
 } from '@/shared/types/session';
-import type { ChatMessage } from '@/shared/types/transcript';
 import { localCwd } from '@/shared/utils/sessions';
 import { readCliSessionJsonlRaw } from './harnessLog';
 import { type BlobWriter, migrateAttachmentRefs } from './migrations/attachmentRefs';
@@ -55,14 +54,14 @@ export interface SessionStatusPatch {
 /** What a turn writes to the stored record. */
 export type TurnSnapshot = Pick<
   Session,
-  'id' | 'environment' | 'updatedAt' | 'lastUserPromptAt' | 'scheduledRun' | 'turnError' | 'waitingSteers' | 'messages'
+  'id' | 'environment' | 'updatedAt' | 'lastUserPromptAt' | 'scheduledRun' | 'turnError' | 'messages'
 >;
 
 export interface SnapshotOptions {
   /** Moves the session to the top of the lists. */
   touch?: boolean;
-  /** The number of stored messages when the turn began. The snapshot's messages follow them. */
-  baselineMessageCount: number;
+  /** The number of stored messages when the turn began. The snapshot's messages follow them. Unset: all messages. */
+  baselineMessageCount?: number;
 }
 
 export interface ProjectSessions {
@@ -211,19 +210,14 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.mergeTurn(snapshot, options);
   }
 
-  appendMessage(id: string, message: ChatMessage): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, ({ messages }) => ({ messages: [...messages, message] }));
-  }
-
   /** Other fields keep their stored values, which may have changed since the snapshot was taken. */
   private mergeTurn(
-    { id, messages, turnError, waitingSteers }: TurnSnapshot,
+    { id, messages, turnError }: TurnSnapshot,
     { touch, baselineMessageCount }: SnapshotOptions,
     promptFields: (current: Session) => Partial<Session> = () => ({}),
   ): Promise<Session | null> {
     return this.mutateInQueue(id, { touch }, (record) => ({
       turnError,
-      waitingSteers,
       ...promptFields(record),
       messages: mergeTurnWindow(record.messages, messages, baselineMessageCount),
     }));
@@ -307,20 +301,13 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     });
   }
 
-  updateWaitingSteers(id: string, steers: string[]): Promise<Session | null> {
-    const waitingSteers = steers.length > 0 ? steers : undefined;
-    return this.mutateInQueue(
-      id,
-      {},
-      (record) => !isDeepStrictEqual(record.waitingSteers, waitingSteers) && { waitingSteers },
-    );
-  }
-
-  /** Moves the waiting steers to the conversation, because the agent has picked them up in the meantime. */
-  takeWaitingSteers(id: string): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, ({ waitingSteers, messages }) => {
-      const taken = waitingSteers?.map((content) => ({ role: 'user' as const, content, timestamp: Date.now() }));
-      return taken !== undefined && { waitingSteers: undefined, messages: [...messages, ...taken] };
+  /** Stores the steers that are still waiting, and adds to the conversation those that the agent has picked up. */
+  updateWaitingSteers(id: string, waiting: string[], pickedUp: string[] = []): Promise<Session | null> {
+    const waitingSteers = waiting.length > 0 ? waiting : undefined;
+    const added = pickedUp.map((content) => ({ role: 'user' as const, content, timestamp: Date.now() }));
+    return this.mutateInQueue(id, {}, (record) => {
+      if (added.length === 0 && isDeepStrictEqual(record.waitingSteers, waitingSteers)) return false;
+      return { waitingSteers, messages: [...record.messages, ...added] };
     });
   }
 

@@ -15,6 +15,7 @@ export function sessionCallbackSpies() {
     onElicitation: vi.fn(),
     onElicitationCancelled: vi.fn(),
     onPermissionRequestsCancelled: vi.fn(),
+    isWaitingSteer: vi.fn(() => false),
     onExtNotification: vi.fn(),
     onCliStatus: vi.fn(),
     onReadiness: vi.fn(),

@@ -157,6 +157,7 @@ it('shows what the agent did just before it was asked whether it has finished, e
   workspaces.setAgentScript({ methods: { 'session/load': { gate: loadGate.file } } });
   await expect.poll(() => received('session/load').length).toBeGreaterThan(loads);
   // A steer with the same text as the prompt must not be taken for the beginning of the history.
+  provider['deps'].callbacks.isWaitingSteer = () => turn.steers.length === 0;
   await provider.steer(acpSessionId, text);
   turnGate.open();
   await expect.poll(agentLog).toContain(String.raw`\nAfter.`);
@@ -364,11 +365,15 @@ it('reports a steer that the agent has picked up without a connection, even if i
   expect(turn.steers).toEqual([text]);
 });
 
-it('knows what has followed a prompt, unless the agent has replaced its text', async () => {
+it('knows all prompts of the conversation, also those from before a restart', async () => {
   const { provider, acpSessionId } = await connect();
   for (const text of ['Go on', 'And now?']) await prompt(provider, acpSessionId, text).ended;
-  expect(provider.promptsAfter('Go on')).toEqual(['And now?']);
-  expect(provider.promptsAfter('/replaced')).toEqual([]);
+  const restarted = client();
+  await dial(restarted);
+  expect([provider.prompts, restarted.prompts]).toEqual([
+    ['Go on', 'And now?'],
+    ['Go on', 'And now?'],
+  ]);
 });
 
 it('does not repeat a stop if the agent has received a later prompt', async () => {

@@ -266,8 +266,13 @@ export abstract class ProviderBase {
   }
 
   /** Only text can be sent. */
-  steer(sessionId: string, prompt: string, _attachments?: unknown[]): Promise<SteerResult> {
+  steer(sessionId: string, prompt: string): Promise<SteerResult> {
     return this.extMethodResult('steer', vendor.EXT_STEERING_METHOD, { sessionId, prompt }, steerResultSchema);
+  }
+
+  /** Unlike `cancel`, this doesn't affect what the agent does afterwards. */
+  forgetSteers(sessionId: string): void {
+    this.connection?.cancel({ sessionId }).catch((error: unknown) => log.warn('could not drop the steers', error));
   }
 
   compact(sessionId: string, instructions?: string): Promise<CompactResult> {

@@ -16,7 +16,6 @@ import {
   EXT_AGENT_ACTIVITY_NOTIFICATION,
   EXT_BACKGROUND_RUN_END_NOTIFICATION,
   EXT_BACKGROUND_RUN_START_NOTIFICATION,
-  EXT_QUEUE_DROPPED_NOTIFICATION,
 } from '@/shared/acp/vendor';
 import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import { extractTurnErrorData, isAgentBusyError } from '../turnErrors';
@@ -69,9 +68,9 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   private stop: { sentOver: AcpConnection | null; isRepeated?: boolean } | undefined;
   private prompt: RunningPrompt | undefined;
   /** The texts of all prompts and steers in the conversation. */
-  private prompts: string[] = [];
-  /** The steers that the agent hasn't picked up yet. */
-  private waitingSteers: { text: string; isAccepted: boolean }[] = [];
+  prompts: string[] = [];
+  /** The number of `prompts` when the connection was lost. */
+  private knownPrompts = Infinity;
   /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
   private isMidTurn = false;
   private readonly remoteTurn = new RemoteTurn(
@@ -100,6 +99,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.agentCapabilities = agentCapabilities;
     if (!connection) this.releaseRequests();
     if (connection === this.connection) return;
+    if (!connection) this.knownPrompts = this.prompts.length;
     this.connection = connection;
     this.reportLink();
   }
@@ -172,7 +172,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     const stream = this.deps.streamRouter.lookup(sessionId);
     if (!stream) return;
     // The agent may have picked up steers in the meantime. They are removed here because `follow` adds them again.
-    if (prompt) for (const text of this.prompts.splice(this.placeOf(prompt) + 1)) stream.onUserToken?.(text);
+    const known = prompt ? this.placeOf(prompt) + 1 : this.knownPrompts;
+    for (const text of this.prompts.splice(known)) stream.onUserToken?.(text);
     if (!isRunning) this.turnOver();
     else if (prompt) this.remoteTurn.resume(stream);
     else this.showTurn(sessionId);
@@ -189,30 +190,11 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     return this.prompts.flatMap((other, index) => (other === text ? index : []))[earlier] ?? -1;
   }
 
-  promptsAfter(text: string): string[] {
-    const place = this.prompts.lastIndexOf(text);
-    // The agent may have replaced the text of a command.
-    return place < 0 ? [] : this.prompts.slice(place + 1);
-  }
-
   /** Called when the agent has finished what it was doing when the connection was lost. */
   private turnOver(): void {
-    const { prompt, conversation } = this;
     this.remoteTurn.forget();
-    if (!conversation) return;
-    if (!prompt) return this.reportRunEnd(conversation.acpSessionId);
-    this.returnSteers(conversation.acpSessionId);
-    prompt.answer?.({ stopReason: 'end_turn' });
-  }
-
-  /** The agent picks up all steers before it ends a turn. If some are left, the turn has failed. */
-  private returnSteers(sessionId: string): void {
-    const steering = this.waitingSteers.filter(({ isAccepted }) => isAccepted).map(({ text }) => text);
-    if (steering.length === 0) return;
-    const dropped = { sessionId, steering, followUp: [], reason: 'turn_failed' };
-    this.deps.callbacks.onExtNotification(sessionId, EXT_QUEUE_DROPPED_NOTIFICATION, dropped);
-    // Otherwise, the agent would use them with the next prompt too.
-    this.connection?.cancel({ sessionId }).catch((error: unknown) => log.warn('could not drop the steers', error));
+    if (this.prompt) this.prompt.answer?.({ stopReason: 'end_turn' });
+    else if (this.conversation) this.reportRunEnd(this.conversation.acpSessionId);
   }
 
   /**
@@ -256,7 +238,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       // The history begins with a prompt. What came before it is new: the agent sent it before it received the request.
       // That can include steers, which look like prompts.
       for (const { prompt, deliver } of held) {
-        if (prompt !== undefined && !this.waitingSteers.some(({ text }) => text === prompt)) break;
+        if (prompt !== undefined && !this.deps.callbacks.isWaitingSteer(sessionId, prompt)) break;
         deliver();
       }
       if (configOptions) this.publishConfigOptions(sessionId, configOptions);
@@ -284,8 +266,6 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       ...this.remoteTurn.follow(callbacks, hasPrompt),
       onUserToken: (text, messageId) => {
         this.prompts.push(text);
-        const place = this.waitingSteers.findIndex((steer) => steer.text === text);
-        if (place >= 0) this.waitingSteers.splice(place, 1);
         callbacks.onUserToken?.(text, messageId);
       },
     };
@@ -329,7 +309,6 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     const running: RunningPrompt = { text, earlier: this.prompts.filter((other) => other === text).length };
     this.prompt = running;
     this.prompts.push(text);
-    this.waitingSteers = [];
     let isRefused = false;
     const prompt: AcpConnection['prompt'] = async (params) => {
       try {
@@ -355,15 +334,14 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     if (isRefused) this.showTurn(sessionId);
   }
 
+  /** If the connection is lost before the answer, the agent may have accepted the steer. Its conversation will show it. */
   override async steer(sessionId: string, prompt: string): Promise<SteerResult> {
-    const steer = { text: prompt, isAccepted: false };
-    this.waitingSteers.push(steer);
+    const { signal } = this.requireConnection();
     try {
-      const result = await super.steer(sessionId, prompt);
-      steer.isAccepted = result.status === STEER_INJECTED;
-      return result;
-    } finally {
-      if (!steer.isAccepted) this.waitingSteers = this.waitingSteers.filter((other) => other !== steer);
+      return await super.steer(sessionId, prompt);
+    } catch (error) {
+      if (!signal.aborted) throw error;
+      return { status: STEER_INJECTED };
     }
   }
 

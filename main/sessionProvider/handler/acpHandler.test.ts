@@ -295,20 +295,14 @@ describe('sessions and prompts', () => {
 });
 
 describe('while a turn runs', () => {
-  it('accepts a steer and notifies the listeners', async () => {
+  it('accepts a steer', async () => {
     startHandler();
     const { acpSessionId } = await bind('s1');
-    const reported: string[] = [];
-    handler.onSteerSubmitted(({ seq }) => reported.push(`submitted ${seq}`));
-    handler.onSteerInjected(({ steerPrompt }) => reported.push(`injected ${steerPrompt}`));
     await expect(handler.steer('unbound', 'x')).rejects.toThrow('steer: no active ACP session to steer');
     const gate = gateIn(home);
     const turn = send(acpSessionId, `/script ${JSON.stringify([{ say: 'Step 1' }, { gate: gate.file }])}`);
     await expect.poll(() => turn.text).toContain('Step 1');
-    const steer = handler.steer('s1', 'look left');
-    await handler.awaitSteersSettled('s1', 5_000);
-    expect(reported).toEqual(['submitted 1', 'injected look left']);
-    expect((await steer).status).toBe('injected');
+    expect((await handler.steer('s1', 'look left')).status).toBe('injected');
     gate.open();
     await turn.done;
   });

@@ -22,8 +22,7 @@ import type {
 } from '@/shared/acp/results';
 import { EXT_SET_SESSION_TITLE_METHOD, type FeedbackParams } from '@/shared/acp/vendor';
 import type { StoredMcpServer } from '@/shared/mcp/servers';
-import type { FileAttachment } from '@/shared/types/attachment';
-import { nextTurnSeq } from '../turnSequence';
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import type {
   AcpRequestHandler,
   ConfigOptionChange,
@@ -49,7 +48,6 @@ import type {
   SessionStartResult,
   SessionStreamFactory,
   StartGuard,
-  SteerEvent,
 } from './handlerTypes';
 import { LocalHarness } from './localHarness';
 import { type McpProbeDeps, probeMcpServer } from './mcpProbe';
@@ -61,7 +59,6 @@ import { type SessionClosedListener, SessionEndings } from './sessionEndings';
 import { SessionOptions } from './sessionOptions';
 import { type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
 import { SignIn } from './signIn';
-import { Steering } from './steering';
 import type { TerminalManager } from './terminalManager';
 
 export class AcpHandler {
@@ -74,7 +71,6 @@ export class AcpHandler {
   private readonly endings: SessionEndings;
   private readonly discovery: DiscoverySessions;
   private readonly permissions = new PermissionRequests((acpSessionId) => this.isRemoteSession(acpSessionId));
-  private readonly steering = new Steering();
   private sessionStreamFactory: SessionStreamFactory | null = null;
   private remoteRequestHandlerFactory: ((sessionId: string) => AcpRequestHandler) | null = null;
   private waitingForStop: (() => void)[] = [];
@@ -185,14 +181,6 @@ export class AcpHandler {
 
   onSessionClosed(listener: SessionClosedListener): void {
     this.endings.onSessionClosed(listener);
-  }
-
-  onSteerSubmitted(listener: (event: SteerEvent) => void): void {
-    this.steering.onSubmitted(listener);
-  }
-
-  onSteerInjected(listener: (event: SteerEvent) => void): void {
-    this.steering.onInjected(listener);
   }
 
   // ---- The local agent
@@ -421,20 +409,20 @@ export class AcpHandler {
   /**
    * Sends a message into the running turn. The agent has accepted it if the status is "injected". Accepts either id.
    */
-  async steer(id: string, steerPrompt: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
+  async steer(id: string, text: string): Promise<SteerResult> {
     const { acpSessionId, provider } = this.bindings.requireSession('steer', id, 'steer');
-    const event = { sessionId: id, steerPrompt, attachments, seq: nextTurnSeq() };
-    return this.steering.steer(provider, acpSessionId, event);
+    return provider.steer(acpSessionId, imageReferenceWireText(text));
   }
 
-  /** Returns the prompts and steers that the agent in the session's workspace has received after this one. */
-  remotePromptsAfter(acpSessionId: string, text: string): string[] {
-    return this.bindings.remoteProvider(acpSessionId)?.promptsAfter(text) ?? [];
+  /** Makes the agent drop the steers that it hasn't picked up. Call this only while it isn't working. */
+  forgetSteers(sessionId: string): void {
+    const acpSessionId = this.bindings.resolveAcpSessionId(sessionId);
+    if (acpSessionId) this.bindings.sessionProvider(acpSessionId)?.forgetSteers(acpSessionId);
   }
 
-  /** Waits until the agent has answered all steers that are in flight now, but no longer than `timeoutMs`. */
-  awaitSteersSettled(sessionId: string, timeoutMs: number): Promise<void> {
-    return this.steering.awaitSettled(sessionId, timeoutMs);
+  /** Returns all prompts and steers that the agent in the session's workspace has received. */
+  remotePrompts(acpSessionId: string): readonly string[] {
+    return this.bindings.remoteProvider(acpSessionId)?.prompts ?? [];
   }
 
   /** Accepts either id. */

@@ -3,7 +3,6 @@ import type { McpServer, SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { ApprovalOption, Emit } from '@/bridge/events';
 import type { RestartBlocker } from '@/shared/mcp/config';
 import type { Organization } from '@/shared/types/account';
-import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
 import type { ToolDiff } from '@/shared/types/toolCall';
@@ -15,7 +14,6 @@ import type {
   SessionState,
   StreamCallbacks,
 } from '../types';
-import type { TurnSeq } from '../turnSequence';
 import type { SessionRegistry } from './sessionRegistry';
 
 // ---- dependencies
@@ -145,15 +143,4 @@ export interface ApprovalPrompt {
   args: JsonRecord;
   diffs?: ToolDiff[];
   options: ApprovalOption[];
-}
-
-// ---- steering
-
-/** A message that the user sent during a turn. */
-export interface SteerEvent {
-  /** The id that was passed to `steer`. The page always passes the application's session id. */
-  sessionId: string;
-  steerPrompt: string;
-  attachments: FileAttachment[];
-  seq: TurnSeq;
 }

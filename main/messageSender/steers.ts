@@ -1,0 +1,175 @@
+// Owns the user's steers, from the moment they are sent until each of them ends in one place: the agent picks it up, or
+// it returns to the composer because no turn is running any more. Until then, only the agent's memory contains it, so it
+// is also stored in the session's file.
+import { isAppQuitting } from '@/main/core/quitting';
+import { settledWithin } from '@/main/core/withDeadline';
+import type { PageMessenger } from '@/main/orchestration/pageMessenger';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { STEER_INJECTED, type SteerResult } from '@/shared/acp/results';
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { Session } from '@/shared/types/session';
+import { imageReferenceWireText, sameSteerText } from '@/shared/utils/imageReferences';
+import { endTextSegment, persistRunningTurn } from './sessionCommits';
+import type { StreamContext } from './streamContext';
+
+interface Steer {
+  text: string;
+  attachments: FileAttachment[];
+  sentAt: number;
+  /** Unset once the agent has accepted the steer. */
+  answer?: Promise<SteerResult>;
+}
+
+interface Deps {
+  acpHandler: Pick<AcpHandler, 'steer' | 'forgetSteers' | 'remotePrompts'>;
+  pageMessenger: Pick<PageMessenger, 'post'>;
+  sessionStore: Pick<SessionStore, 'updateWaitingSteers' | 'mergeSnapshot'>;
+}
+
+/** What this needs to know about the sessions' turns. */
+interface Turns {
+  /** Whether a turn is running, with or without a prompt. */
+  isStreaming(sessionId: string): boolean;
+  /** Returns the running turn of a prompt. */
+  turnOf(sessionId: string): StreamContext | undefined;
+}
+
+export class Steers {
+  /** The steers of each session that the agent hasn't picked up yet, oldest first. */
+  private readonly lists = new Map<string, Set<Steer>>();
+
+  constructor(
+    private readonly deps: Deps,
+    private readonly turns: Turns,
+  ) {}
+
+  /** Sends a message into the running turn. The agent has accepted it if the status is "injected". */
+  async send(sessionId: string, text: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
+    const answer = this.deps.acpHandler.steer(sessionId, text);
+    const steer: Steer = { text, attachments, sentAt: Date.now(), answer };
+    const steers = this.of(sessionId).add(steer);
+    this.lists.set(sessionId, steers);
+    const isAccepted = await answer.then(
+      ({ status }) => status === STEER_INJECTED,
+      () => false,
+    );
+    if (!isAccepted) steers.delete(steer);
+    // The agent may have picked it up before it answered.
+    if (steers.has(steer)) {
+      steer.answer = undefined;
+      this.store(sessionId);
+      // Its turn may be over by now.
+      this.turnEnded(sessionId);
+    }
+    return answer;
+  }
+
+  /** Waits until the agent has answered all steers that it has received by now, but no longer than `timeoutMs`. */
+  async whenAnswered(sessionId: string, timeoutMs: number): Promise<void> {
+    await settledWithin(timeoutMs, Promise.allSettled([...this.of(sessionId)].map(({ answer }) => answer)));
+  }
+
+  /** Whether the agent hasn't picked up a steer with this text yet. */
+  has(sessionId: string, text: string): boolean {
+    return [...this.of(sessionId)].some((steer) => sameSteerText(steer.text, text));
+  }
+
+  /** Whether the agent has accepted a steer that was sent after this time, and hasn't picked it up yet. */
+  isWaiting(sessionId: string, since: number): boolean {
+    return this.accepted(sessionId).some(({ sentAt }) => sentAt >= since);
+  }
+
+  // ---- What happens to them
+
+  /** Call this when the agent repeats a message of the user. It does so with each steer that it picks up. */
+  echoed(sessionId: string, text: string): void {
+    const { pageMessenger, sessionStore } = this.deps;
+    pageMessenger.post({ type: 'steerAcknowledged', sessionId, text });
+    const steer = this.take(sessionId, text);
+    if (!steer) return;
+    // The agent's log may be gone or out of reach later.
+    const turn = this.turns.turnOf(sessionId);
+    if (turn) {
+      endTextSegment(turn);
+      turn.pendingSegments.push({ type: 'steer', content: steer.text, timestamp: Date.now() });
+      void persistRunningTurn(sessionStore, turn);
+    }
+    this.store(sessionId, turn ? [] : [steer.text]);
+  }
+
+  /** Call this when the agent has removed these steers from its queue without using them. */
+  dropped(sessionId: string, texts: string[]): void {
+    const steers = texts.flatMap((text) => this.take(sessionId, text) ?? []);
+    if (steers.length === 0) return;
+    this.store(sessionId);
+    this.giveBack(sessionId, steers);
+  }
+
+  /** Removes the steers that the agent has accepted. The caller returns them to the composer. */
+  takeBack(sessionId: string): Steer[] {
+    const steers = this.accepted(sessionId);
+    for (const steer of steers) this.of(sessionId).delete(steer);
+    if (steers.length > 0) this.store(sessionId);
+    return steers;
+  }
+
+  /**
+   * Call this when a turn has ended, however that happened. If no other one is running, the agent no longer picks up the
+   * steers that are left.
+   */
+  turnEnded(sessionId: string): void {
+    // On exit they stay stored, because an agent in a remote workspace continues.
+    if (isAppQuitting() || this.turns.isStreaming(sessionId)) return;
+    const steers = this.takeBack(sessionId);
+    if (steers.length === 0) return;
+    this.giveBack(sessionId, steers);
+    // Otherwise, the agent would use them with the next prompt too.
+    this.deps.acpHandler.forgetSteers(sessionId);
+  }
+
+  /**
+   * Call this when a session is opened again. Its last turn may have been cut off when the application exited, or have
+   * continued in a remote workspace.
+   */
+  recover({ id, acpSessionId = '', messages, waitingSteers = [] }: Session): void {
+    if (!this.lists.has(id))
+      this.lists.set(id, new Set(waitingSteers.map((text) => ({ text, attachments: [], sentAt: 0 }))));
+    if (this.accepted(id).length === 0) return;
+    const known = messages.map(({ role, content }) => (role === 'user' ? imageReferenceWireText(content) : ''));
+    for (const text of this.deps.acpHandler.remotePrompts(acpSessionId)) {
+      const place = known.indexOf(text);
+      if (place >= 0) known[place] = '';
+      else if (this.has(id, text)) this.echoed(id, text);
+    }
+    this.turnEnded(id);
+  }
+
+  // ---- The list
+
+  private of(sessionId: string): Set<Steer> {
+    return this.lists.get(sessionId) ?? new Set();
+  }
+
+  private accepted(sessionId: string): Steer[] {
+    return [...this.of(sessionId)].filter(({ answer }) => !answer);
+  }
+
+  private take(sessionId: string, text: string): Steer | undefined {
+    const steers = this.of(sessionId);
+    const steer = [...steers].find((other) => sameSteerText(other.text, text));
+    if (steer) steers.delete(steer);
+    return steer;
+  }
+
+  private giveBack(sessionId: string, steers: Steer[]): void {
+    const steering = steers.map(({ text }) => text);
+    this.deps.pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering });
+  }
+
+  /** Stores what is left. `used` is added to the conversation. */
+  private store(sessionId: string, used: string[] = []): void {
+    const waiting = this.accepted(sessionId).map(({ text }) => text);
+    void this.deps.sessionStore.updateWaitingSteers(sessionId, waiting, used);
+  }
+}
