@@ -2,17 +2,16 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { KEY_ENTER_COMMAND } from 'lexical';
 import { createRef, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { VexelApi } from '@/bridge/operations';
 import { COMPOSER_GESTURE_BINDINGS } from '@/shared/constants/preferences';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { arrivingAttachment } from '@/ui/foundation/session/draftAttachments';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
-import { newSessionDraft, testSession } from '@/ui/foundation/session/testing/testSession';
+import { newSessionDraft, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { unsentOperations } from '@/test/support/unsentPrompts';
+import { startChat } from '@/ui/views/chat/newChat';
 import { attachFiles } from './attachFiles';
 import { Composer, type ComposerProps } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
@@ -197,27 +196,24 @@ it.each([
 });
 
 it('empties the composer of a new chat immediately, and restores the prompt if creating the chat fails', async () => {
-  globalThis.vexel = {
-    ...unsentOperations,
-    onMessage: () => () => {},
-    getConfig: async () => ({ ok: true, data: {} }),
-    getUserProfile: async () => ({ ok: true }),
-    prewarmCommandDiscovery: async () => ({ ok: true, data: { cwd: null } }),
-  } as unknown as VexelApi;
+  let fail = (_error: Error) => {};
+  const calls = stubBridge({
+    getConfig: () => ({}),
+    prewarmCommandDiscovery: () => ({ cwd: null }),
+    newSession: () => new Promise((_resolve, reject) => (fail = reject)),
+  });
   const { id, write } = newSessionDraft(useChatStore);
   const draft = () => useChatStore.getState().sessions[id];
   const attachments = [{ path: 'a.md', content: '' }];
   write(' first words ');
   useChatStore.getState().addAttachment(id, attachments[0]!);
-  let fail = (_error: Error) => {};
-  const onSubmit = vi.fn(() => new Promise<undefined>((_resolve, reject) => (fail = reject)));
   render(
     <ChatModeSessionProvider>
-      <EmptyStateComposer mode="chat" onSubmit={onSubmit} />
+      <EmptyStateComposer mode="chat" onSubmit={startChat} />
     </ChatModeSessionProvider>,
   );
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-  expect(onSubmit).toHaveBeenCalledWith(expect.objectContaining({ firstPrompt: 'first words', attachments }));
+  expect(calls).toContainEqual(['newSession', 'first words', 'chat', expect.anything()]);
   expect(draft()).toMatchObject({ draft: '', attachments: [] });
   screen.getByText('Preparing your session…');
   expect(screen.getByText('first words')).toBeTruthy();
@@ -225,7 +221,7 @@ it('empties the composer of a new chat immediately, and restores the prompt if c
   expect(screen.queryByText('first words')).toBeNull();
   await act(async () => fail(new Error('Failed to create conversation')));
   expect(draft()).toMatchObject({ draft: ' first words \ntyped since', attachments });
-  expect(toast).toHaveBeenCalledWith('error', 'Failed to create conversation');
+  expect(toast).toHaveBeenCalledWith('error', expect.stringContaining('Failed to create conversation'));
 });
 
 it('offers the permission modes of the agent and reports only a change', async () => {

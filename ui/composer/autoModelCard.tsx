@@ -1,28 +1,21 @@
 // A one-time notice above the model menu: the application now selects the model itself.
 import { X } from 'lucide-react';
-import { useMemo, type RefObject } from 'react';
+import type { RefObject } from 'react';
 import { isAutoModel } from '@/shared/constants/models';
 import { Button } from '@/ui/foundation/kit/Button';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { useUiState } from '@/ui/foundation/useUiState';
 import type { RichEditorHandle } from './editor/RichEditor';
 
-/**
- * Returns the same element as long as its content is the same, so that the toolbar doesn't render again while the user
- * types.
- */
 export function useAutoModelTooltipOverlay(model: string, editorRef: RefObject<RichEditorHandle | null>) {
   const { value: isDismissed, loading, setValue } = useUiState('codeAutoModelTooltipDismissed');
-  const isShown = !loading && !isDismissed && isAutoModel(model);
-  return useMemo(() => {
-    if (!isShown) return undefined;
-    const dismiss = () => {
-      setValue(true);
-      // The button disappears with the card.
-      editorRef.current?.focus();
-    };
-    return <AutoModelTooltipCard onDismiss={dismiss} />;
-  }, [isShown, setValue, editorRef]);
+  if (loading || isDismissed || !isAutoModel(model)) return undefined;
+  const dismiss = () => {
+    setValue(true);
+    // The button disappears with the card.
+    editorRef.current?.focus();
+  };
+  return <AutoModelTooltipCard onDismiss={dismiss} />;
 }
 
 const AutoModelTooltipCard = ({ onDismiss }: { onDismiss(): void }) => (

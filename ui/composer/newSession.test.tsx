@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { $getRoot, $getSelection, getNearestEditorFromDOMNode, KEY_ENTER_COMMAND } from 'lexical';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { CreateSessionInput } from '@/bridge/operations';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import type { BranchesInfo } from '@/shared/types/git';
 import type { Project } from '@/shared/types/project';
@@ -13,18 +14,19 @@ import { newSessionDraft, stubBridge } from '@/ui/foundation/session/testing/tes
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
-import { EmptyStateComposer, type EmptyStateComposerProps } from './EmptyStateComposer';
-import type { NewSessionInput } from './newSession';
+import { startSession } from '@/ui/views/sessions/composeSubmit';
+import { EmptyStateComposer } from './EmptyStateComposer';
 
 vi.mock('@/ui/foundation/toast');
 
 const projects = ['shop', 'tools', 'notes'].map((id) => ({ id, name: id, folderPath: `/${id}` }) as Project);
 const blocked: PathTrustInfo = { trusted: false, blocked: ['skills', 'project_config'], decisionSource: null };
 
+const INITIAL = store.getState();
 let branches: BranchesInfo;
 let answers: Parameters<typeof stubBridge>[0];
 let calls: ReturnType<typeof stubBridge>;
-let submitted: Partial<NewSessionInput>[];
+let submitted: CreateSessionInput[];
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -49,21 +51,25 @@ beforeEach(() => {
     gitRepoInfo: (cwd: string) => ({ isRepo: cwd !== '/notes', branch: '' }),
     gitBranches: () => branches,
     checkProjectTrust: () => ({ trusted: true, blocked: [], decisionSource: null }),
+    createAndOpenSession(input: CreateSessionInput) {
+      submitted.push(input);
+      return { id: `session-${submitted.length}`, ...input };
+    },
   };
   calls = stubBridge(answers);
 });
 afterEach(() => {
   for (const id of Object.keys(store.getState().sessions)) store.getState().discardDraft(id);
   cleanup();
-  store.setState({ sessions: {} });
+  store.setState(INITIAL, true);
   queryClient.clear();
 });
 
-const show = (onSubmit: EmptyStateComposerProps['onSubmit'] = (input) => void submitted.push(input)) =>
+const show = () =>
   act(async () => {
     render(
       <CodeModeSessionProvider>
-        <EmptyStateComposer mode="code" onSubmit={onSubmit} />
+        <EmptyStateComposer mode="code" onSubmit={startSession} />
       </CodeModeSessionProvider>,
     );
   });
@@ -149,7 +155,8 @@ it('does not apply the choices of a returned draft, or of a deleted project, to 
 
 it('restores a prompt with its branch if no session was created, even if the user switched projects', async () => {
   let fail = (_error: Error) => {};
-  await show(() => new Promise((_resolve, reject) => (fail = reject)));
+  answers!.createAndOpenSession = () => new Promise((_resolve, reject) => (fail = reject));
+  await show();
   await shownBranch('main');
   await pick(/^Branch/, 'fix');
   act(() => newSessionDraft(store, 'shop').write('Fix it'));
@@ -183,7 +190,8 @@ it("says why there will be no worktree if git can't open the repository, and req
 });
 
 it('looks at the repository again if a session could not start', async () => {
-  await show(() => Promise.reject(new Error('Git is not installed')));
+  answers!.createAndOpenSession = () => Promise.reject(new Error('Git is not installed'));
+  await show();
   await shownBranch('main');
   answers!.gitRepoInfo = () => ({ isRepo: false, branch: '', prefix: '', problem: 'Git is not installed' });
   act(() => newSessionDraft(store, 'shop').write('Fix it'));
@@ -360,7 +368,9 @@ it('sends a remote agent no file that only this computer has, and keeps the prom
   expect([draft().draft, draft().attachments, submitted]).toEqual(['Read this', [report], []]);
   await choose('Local');
   await choose('Send message');
-  expect(submitted).toMatchObject([{ firstPrompt: 'Read this', attachments: [report] }]);
+  expect(calls.filter(([name]) => name === 'send')).toMatchObject([
+    ['send', { text: 'Read this', attachments: [report] }, {}, 'session-1'],
+  ]);
 });
 
 it('warns about a project until the agent trusts it', async () => {

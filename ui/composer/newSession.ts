@@ -1,13 +1,119 @@
-// What the composer of a new session passes to its view.
-import type { CreateSessionInput } from '@/bridge/operations';
-import type { FileAttachment } from '@/shared/types/attachment';
+// What the user is composing for a new session of a mode: a draft, and where and how its session will start. The draft and
+// the choices are in the mode's store.
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import { LOCAL_SESSION_ENVIRONMENT, type SessionEnvironment, type SessionScope } from '@/shared/types/session';
+import { CHECKED_OUT } from '@/shared/utils/gitRefs';
+import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
+import { type LaunchChoices, newSessionDraftId } from '@/ui/foundation/session/drafts';
+import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import { hasDraft, updateSession } from '@/ui/foundation/session/sessionRecord';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
+import type { FirstPrompt, SessionStoreValues } from '@/ui/foundation/session/types';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useConfig } from '@/ui/foundation/useConfig';
+import { useGitStart, useRepoProblem } from './launch/branches';
+import { isLaunchProject, projectIdsWithDraft, useLaunchProject } from './launch/projectState';
 
-/** The session to create. The view adds the mode and the title. */
-export type NewSessionInput = Required<
-  Pick<CreateSessionInput, 'promptId' | 'firstPrompt' | 'permissionMode' | 'model' | 'environment'>
-> &
-  Pick<CreateSessionInput, 'isWorktree' | 'baseRef'> & {
-    /** A project's id, or `HOME_PROJECT_ID`. Chats have none. */
-    projectId?: string;
-    attachments: readonly FileAttachment[];
+export type NewSession = ReturnType<typeof useNewSession>;
+
+/** The prompt that was sent from this draft's composer and whose session will replace the composer. */
+export const promptOnItsWay = ({ firstPrompts }: SessionStoreValues, draftId: string): FirstPrompt | undefined =>
+  firstPrompts.find((prompt) => prompt.draftId === draftId && prompt.ownsComposer);
+
+/** For the composer on screen. Nothing here changes while the user types. */
+export function useNewSession(mode: SessionScope) {
+  const store = useSessionStoreRef();
+  const project = useLaunchProject(mode);
+  const { projectId, folderPath } = project;
+  const draftId = newSessionDraftId(mode, projectId);
+  useCarriedChoices(store, draftId);
+  useOrphanedDrafts(store, draftId, project);
+  const sentText = useSessionStore((state) => promptOnItsWay(state, draftId)?.prompt);
+  const choices = useSessionStore(({ sessions }) => sessions[draftId]?.choices);
+
+  const { codeDefaults, chatDefaults, remoteWorkspace } = useConfig();
+  const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);
+  const { model = defaults.model, permissionMode = defaults.permissionMode, isWorktree = true } = choices ?? {};
+  const workspace = mode === 'code' ? remoteWorkspace : null;
+  const isRemote = workspace !== null && choices?.environment === 'remote';
+  const environment: SessionEnvironment = isRemote
+    ? { kind: 'remote', workspaceId: workspace.workspaceId }
+    : LOCAL_SESSION_ENVIRONMENT;
+
+  const codeFolder = mode === 'code' ? folderPath : undefined;
+  const git = useGitStart(codeFolder, choices);
+  const problem = useRepoProblem(isRemote ? undefined : codeFolder);
+  const hasWorktree = problem === undefined && (isRemote || isWorktree);
+  // In the user's own checkout, the branch must stay unless the user has picked another one. This page may not know yet
+  // that it has changed.
+  const shownRef = hasWorktree ? git?.baseRef : undefined;
+  const baseRef = shownRef ?? choices?.branch ?? CHECKED_OUT;
+
+  return {
+    ...project,
+    scope: mode,
+    draftId,
+    /** The prompt whose session is being created. */
+    sentText,
+    /** Whether the user can choose between this computer and a remote workspace. */
+    hasWorkspace: workspace !== null,
+    isRemote,
+    git,
+    problem,
+    // In a worktree, the agent works at the top of the repository.
+    paths: { fileSearchCwd: folderPath, filePrefix: git && hasWorktree ? git.prefix : '' },
+    settings: {
+      model,
+      permissionMode,
+      environment,
+      // If there is a problem, the controls say that the session works in the folder as it is. Otherwise the main process
+      // looks for a repository itself. What the page knows may be missing or outdated, and the session would then work in
+      // the user's own checkout.
+      ...(codeFolder && problem === undefined ? { isWorktree, baseRef } : { isWorktree: false }),
+    },
+    choose: (chosen: LaunchChoices) => store.getState().choose(draftId, chosen),
+    write(text: string) {
+      // Keeps the project that the text is typed for, even if the list of projects changes. Otherwise the text would
+      // disappear.
+      project.pick(projectId);
+      store.getState().setDraft(draftId, text);
+    },
   };
+}
+
+/**
+ * Choices belong to the draft that they were made for. While that draft is empty, they follow the user to another
+ * project. They are discarded when the composer closes.
+ */
+function useCarriedChoices(store: ModeSessionStore, draftId: string): void {
+  const before = useRef<string>(undefined);
+  useLayoutEffect(() => {
+    const state = store.getState();
+    const left = state.sessions[before.current ?? ''];
+    before.current = draftId;
+    const isFree = left && !hasDraft(left) && !promptOnItsWay(state, left.sessionId);
+    // This project may not have the same branch.
+    const choices = isFree ? { ...left.choices, branch: undefined } : undefined;
+    store.setState(updateSession(state, draftId, (draft) => (hasDraft(draft) ? draft : { ...draft, choices })));
+  }, [store, draftId]);
+}
+
+/** Moves the drafts of deleted projects to the one on screen, because the user can't select those projects any more. */
+function useOrphanedDrafts(
+  store: ModeSessionStore,
+  draftId: string,
+  { projectId, projects }: ReturnType<typeof useLaunchProject>,
+): void {
+  const areProjectsKnown = useProjectStore(({ loaded }) => loaded) && projectId !== undefined;
+  const orphan = useSessionStore(
+    (state) => areProjectsKnown && projectIdsWithDraft(state).find((id) => !isLaunchProject(projects, id)),
+  );
+  useEffect(() => {
+    if (!orphan) return;
+    const { scope, choose, moveDraft } = store.getState();
+    const orphanId = newSessionDraftId(scope, orphan);
+    // The chosen branch belongs to the deleted project.
+    choose(orphanId, { branch: undefined });
+    moveDraft(orphanId, draftId);
+  }, [store, draftId, orphan]);
+}

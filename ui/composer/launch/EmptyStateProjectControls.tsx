@@ -1,69 +1,48 @@
 // The row above the composer of a new session that shows where the session will work.
 import { House, TriangleAlert } from 'lucide-react';
-import { memo } from 'react';
-import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
-import type { SessionScope } from '@/shared/types/session';
-import { projectLabel } from '@/shared/utils/projects';
+import { HOME_PROJECT_ID } from '@/shared/types/project';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { cn } from '@/ui/foundation/kit/cn';
 import { ChoiceMark, DropdownMenuItem, DropdownMenuSeparator } from '@/ui/foundation/kit/DropdownMenu';
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { Separator } from '@/ui/foundation/kit/Separator';
-import { newSessionDraftId } from '@/ui/foundation/session/drafts';
-import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { DEFAULT_PROJECT_NAME } from '@/ui/foundation/stores/projectStore';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
-import { useConfig } from '@/ui/foundation/useConfig';
+import type { NewSession } from '../newSession';
 import { SelectorFrame, useDropdownOpenState } from '../selectors/SelectorFrame';
-import {
-  buildMechanicsMessage,
-  buildRemoteMechanicsMessage,
-  useGitStart,
-  useRepoProblem,
-  type GitStart,
-} from './branches';
+import { buildMechanicsMessage, buildRemoteMechanicsMessage, type GitStart } from './branches';
 import { BranchSelector } from './BranchSelector';
 import { ComposerControlPill } from './ComposerControlPill';
-import { launchEnvironment } from './environment';
 import { EnvironmentToggle } from './EnvironmentToggle';
-import { useLaunchProject } from './projectState';
 
-/** Reads its own state, so that it doesn't render again while the user types. */
-export const EmptyStateProjectControls = memo(function EmptyStateProjectControls({ mode }: { mode: SessionScope }) {
-  const { projects, projectId, folderPath, pick } = useLaunchProject(mode);
-  const draftId = newSessionDraftId(mode, projectId);
-  const choices = useSessionStore(({ sessions }) => sessions[draftId]?.choices);
-  const { choose } = useSessionStoreRef().getState();
-  const codeFolder = mode === 'code' ? folderPath : undefined;
-  const start = useGitStart(codeFolder, choices);
-  const environment = launchEnvironment(mode, useConfig().remoteWorkspace, choices?.environment);
-  const isRemote = environment?.kind === 'remote';
-  const problem = useRepoProblem(isRemote ? undefined : codeFolder);
+export function EmptyStateProjectControls({ newSession }: { newSession: NewSession }) {
+  const { draftId, choose, hasWorkspace, isRemote, git, problem } = newSession;
   return (
     <div className="@container mb-2 shrink-0">
-      <div className={cn('flex items-center gap-2', environment && '@max-xl:flex-wrap')}>
+      <div className={cn('flex items-center gap-2', hasWorkspace && '@max-xl:flex-wrap')}>
         <ProjectSelector
-          projects={projects}
-          selectedProjectId={projectId}
-          onSelect={pick}
+          newSession={newSession}
           // Keeps one long name from taking all the room of another.
-          className={(start || problem) && 'max-w-2/5 shrink-0'}
+          className={(git || problem) && 'max-w-2/5 shrink-0'}
         />
-        {environment && (
+        {hasWorkspace && (
           // A long branch or message next to it must not cover the buttons.
           <div className="shrink-0">
-            <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(draftId, { environment: kind })} />
+            <EnvironmentToggle
+              value={isRemote ? 'remote' : 'local'}
+              onChange={(environment) => choose({ environment })}
+            />
           </div>
         )}
         {problem ? (
           <NoWorktreeNotice problem={problem} />
         ) : (
-          start && <ComposerLaunchControls key={draftId} {...start} draftId={draftId} isRemote={isRemote} />
+          git && <ComposerLaunchControls key={draftId} {...git} choose={choose} isRemote={isRemote} />
         )}
       </div>
     </div>
   );
-});
+}
 
 const NoWorktreeNotice = ({ problem }: { problem: string }) => (
   <ComposerControlPill
@@ -77,29 +56,23 @@ const NoWorktreeNotice = ({ problem }: { problem: string }) => (
   </ComposerControlPill>
 );
 
-interface LaunchControlsProps extends GitStart {
-  draftId: string;
-  isRemote: boolean;
-}
+type LaunchControlsProps = GitStart & Pick<NewSession, 'choose' | 'isRemote'>;
 
-function ComposerLaunchControls({ draftId, isRemote, repoPath, options, baseRef, isWorktree }: LaunchControlsProps) {
-  const { choose } = useSessionStoreRef().getState();
-  return (
-    <ComposerControlPill
-      tooltipLabel="How branch selection works"
-      tooltip={isRemote ? buildRemoteMechanicsMessage(baseRef) : buildMechanicsMessage(options, baseRef, isWorktree)}
-    >
-      <BranchSelector
-        repoPath={repoPath}
-        options={options}
-        selected={baseRef}
-        onSelect={(branch) => choose(draftId, { branch })}
-      />
-      <Separator orientation="vertical" className="mx-0.5 h-4" />
-      <WorktreeToggle checked={isWorktree} onCheckedChange={(checked) => choose(draftId, { isWorktree: checked })} />
-    </ComposerControlPill>
-  );
-}
+const ComposerLaunchControls = ({ choose, isRemote, repoPath, options, baseRef, isWorktree }: LaunchControlsProps) => (
+  <ComposerControlPill
+    tooltipLabel="How branch selection works"
+    tooltip={isRemote ? buildRemoteMechanicsMessage(baseRef) : buildMechanicsMessage(options, baseRef, isWorktree)}
+  >
+    <BranchSelector
+      repoPath={repoPath}
+      options={options}
+      selected={baseRef}
+      onSelect={(branch) => choose({ branch })}
+    />
+    <Separator orientation="vertical" className="mx-0.5 h-4" />
+    <WorktreeToggle checked={isWorktree} onCheckedChange={(checked) => choose({ isWorktree: checked })} />
+  </ComposerControlPill>
+);
 
 interface WorktreeToggleProps {
   checked: boolean;
@@ -124,17 +97,15 @@ const WorktreeToggle = ({ checked, onCheckedChange }: WorktreeToggleProps) => (
 );
 
 interface ProjectSelectorProps {
-  projects: readonly Project[];
-  selectedProjectId: string;
-  onSelect(projectId: string): void;
+  newSession: NewSession;
   className?: string;
 }
 
-function ProjectSelector({ projects, selectedProjectId, onSelect, className }: ProjectSelectorProps) {
+function ProjectSelector({ newSession, className }: ProjectSelectorProps) {
+  const { projects, projectId, name: label = DEFAULT_PROJECT_NAME, pick } = newSession;
   const openState = useDropdownOpenState(undefined, undefined);
   const offered = projects.filter(({ isDefault }) => !isDefault);
-  const isHome = selectedProjectId === HOME_PROJECT_ID;
-  const label = isHome ? DEFAULT_PROJECT_NAME : projectLabel(selectedProjectId, projects);
+  const isHome = projectId === HOME_PROJECT_ID;
   return (
     <SelectorFrame
       {...openState}
@@ -149,8 +120,8 @@ function ProjectSelector({ projects, selectedProjectId, onSelect, className }: P
           key={id}
           label={name}
           folderPath={folderPath}
-          isSelected={id === selectedProjectId}
-          onSelect={() => onSelect(id)}
+          isSelected={id === projectId}
+          onSelect={() => pick(id)}
         />
       ))}
       {offered.length > 0 && <DropdownMenuSeparator />}
@@ -158,7 +129,7 @@ function ProjectSelector({ projects, selectedProjectId, onSelect, className }: P
         label={DEFAULT_PROJECT_NAME}
         isHome
         isSelected={isHome}
-        onSelect={() => onSelect(HOME_PROJECT_ID)}
+        onSelect={() => pick(HOME_PROJECT_ID)}
       />
     </SelectorFrame>
   );

@@ -4,14 +4,24 @@ import { z } from 'zod';
 import { create } from 'zustand';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { SessionScope } from '@/shared/types/session';
+import { newSessionDraftId } from '@/ui/foundation/session/drafts';
+import { hasDraft } from '@/ui/foundation/session/sessionRecord';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
+import type { SessionStoreValues } from '@/ui/foundation/session/types';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
-import { type ActiveProjectView, isSameProjectState, useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
+import { isSameProjectState, useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { keepStored, readStored } from '@/ui/foundation/storedRecord';
-import { projectIdsWithDraft } from '../composeDraft';
 
 const STORAGE_KEY = 'vexel-launch-projects';
 const lastPicks = readStored(STORAGE_KEY, z.record(z.string(), z.string())) ?? {};
+
+/** The projects with an unsent draft. */
+export function projectIdsWithDraft({ scope, sessions }: SessionStoreValues): readonly string[] {
+  const beginning = newSessionDraftId(scope, '');
+  return Object.values(sessions).flatMap((session) =>
+    session.sessionId.startsWith(beginning) && hasDraft(session) ? session.sessionId.slice(beginning.length) : [],
+  );
+}
 
 /** After a restart, the composer opens a project with an unsent draft, which would otherwise stay hidden. */
 function firstPick(scope: SessionScope): string | undefined {
@@ -29,31 +39,27 @@ useSessionUiStore.subscribe(({ activeProject }, before) => {
   if (!isSameProjectState(activeProject, before.activeProject)) usePicks.setState({}, true);
 });
 
-function defaultProjectId(projects: readonly Project[], filter: ActiveProjectView): string {
+export const isLaunchProject = (projects: readonly Project[], projectId: string): boolean =>
+  projectId === HOME_PROJECT_ID || projects.some(({ id }) => id === projectId);
+
+/** Chats have no project. */
+export function currentLaunchProjectId(scope: SessionScope): string | undefined {
+  if (scope === 'chat') return undefined;
+  const { projects } = useProjectStore.getState();
+  const pick = usePicks.getState()[scope];
+  if (pick !== undefined && isLaunchProject(projects, pick)) return pick;
+  const { activeProject: filter } = useSessionUiStore.getState();
   const shown = filter.view === 'project' && projects.find(({ id }) => id === filter.projectId);
   const project = shown || projects.find(({ isDefault }) => !isDefault);
   return project && !project.isDefault ? project.id : HOME_PROJECT_ID;
 }
 
-export const isLaunchProject = (projects: readonly Project[], projectId: string): boolean =>
-  projectId === HOME_PROJECT_ID || projects.some(({ id }) => id === projectId);
-
-const launchProjectId = (pick: string | undefined, projects: readonly Project[], filter: ActiveProjectView): string =>
-  pick !== undefined && isLaunchProject(projects, pick) ? pick : defaultProjectId(projects, filter);
-
-/** The project that `useLaunchProject` would return now. */
-export const currentLaunchProjectId = (scope: SessionScope): string =>
-  launchProjectId(
-    usePicks.getState()[scope],
-    useProjectStore.getState().projects,
-    useSessionUiStore.getState().activeProject,
-  );
-
 export function useLaunchProject(scope: SessionScope) {
-  const filter = useSessionUiStore((state) => state.activeProject);
   const projects = useProjectStore((state) => state.projects);
-  const pick = usePicks((picks) => picks[scope]);
-  const projectId = launchProjectId(pick, projects, filter);
+  const picks = usePicks();
+  // The project depends on the filter too.
+  useSessionUiStore((state) => state.activeProject);
+  const projectId = currentLaunchProjectId(scope);
   const project = projects.find(({ id, isDefault }) => id === projectId && !isDefault);
   return {
     projects,
@@ -61,15 +67,12 @@ export function useLaunchProject(scope: SessionScope) {
     name: project?.name,
     /** Undefined for the default project, whose sessions work in the user's home. */
     folderPath: project?.folderPath.trim() || undefined,
-    pick(id: string) {
-      if (id !== pick) usePicks.setState({ [scope]: id });
+    pick(id: string | undefined) {
+      if (id !== picks[scope]) usePicks.setState({ [scope]: id });
     },
   };
 }
 
 /** Returns the stored project for a choice. The default project is created when it is first needed. */
-export async function getProjectStateForTask(projectId = HOME_PROJECT_ID) {
-  const project =
-    projectId === HOME_PROJECT_ID ? await useProjectStore.getState().createDefaultProject() : { id: projectId };
-  return { view: 'project', projectId: project.id } as const;
-}
+export const storedProjectId = async (projectId = HOME_PROJECT_ID): Promise<string> =>
+  projectId === HOME_PROJECT_ID ? (await useProjectStore.getState().createDefaultProject()).id : projectId;

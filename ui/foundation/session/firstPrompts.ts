@@ -55,8 +55,9 @@ export function firstPromptActions({ getState, setState }: StoreAccess): FirstPr
       }));
     },
     hideFirstPrompt(promptId) {
-      const bubble = find(promptId)?.bubble;
-      if (bubble) getState().dropUndeliverableMessage(bubble.sessionId, bubble.id);
+      const prompt = find(promptId);
+      if (prompt?.bubble) getState().dropUndeliverableMessage(prompt.bubble.sessionId, prompt.bubble.id);
+      return prompt !== undefined;
     },
     stopFirstPrompt(sessionId) {
       const { firstPrompts, sessions, recoverBouncedDraft } = getState();
@@ -68,8 +69,7 @@ export function firstPromptActions({ getState, setState }: StoreAccess): FirstPr
       remove(stopped.id);
     },
     settleFirstPrompt({ id, draftId, prompt, attachments, choices }, isCreated) {
-      if (!isCreated && find(id)) {
-        getState().hideFirstPrompt(id);
+      if (!isCreated && getState().hideFirstPrompt(id)) {
         const returned = { draft: prompt, attachments, choices };
         setState((state) => updateSession(state, draftId, (draft) => withMovedDraft(draft, returned)));
         forgetSubmitted(draftId, id);

@@ -254,8 +254,11 @@ export interface SessionStoreActions {
   submitFirstPrompt(draftId: string): FirstPrompt;
   /** Shows the prompt as a message in its unfinished session. */
   showFirstPrompt(promptId: string, sessionId: string): void;
-  /** Call this when the session exists. If the prompt is then sent there, it is shown like any other message. */
-  hideFirstPrompt(promptId: string): void;
+  /**
+   * Call this when the session exists. If the prompt is then sent there, it is shown like any other message. Returns false
+   * if the user has stopped the prompt.
+   */
+  hideFirstPrompt(promptId: string): boolean;
   /** The user has stopped an unfinished session. Its prompt moves to the composer there and isn't sent. */
   stopFirstPrompt(sessionId: string): void;
   /** Call this when the session exists or can't be created. In the second case, the prompt returns to its composer. */

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen, within } from '@testing-librar
 import { Profiler } from 'react';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMeta } from '@/shared/types/session';
+import type { NewSession } from '@/ui/composer/newSession';
 import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
@@ -11,7 +12,7 @@ import { loaded, newSessionDraft } from '@/ui/foundation/session/testing/testSes
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { ViewSession } from '../shell/ViewSession';
 import { ChatViewContainer } from './ChatViewContainer';
-import { handleNewChat } from './newChat';
+import { startChat } from './newChat';
 import { Sidebar } from './Sidebar';
 
 type Answer = (...args: unknown[]) => unknown;
@@ -223,18 +224,14 @@ it('starts a new chat immediately, and ignores an outdated list of tabs', async 
   expect(callsOf('startNewChat')).toEqual([['chat']]);
 });
 
-const PROMPT = {
-  firstPrompt: 'Hello',
-  model: 'm',
-  permissionMode: 'plan',
-  attachments: [],
-  environment: { kind: 'local' },
-  isWorktree: false,
-} as const;
 const sendFirst = () => {
   const draft = newSessionDraft(store);
-  draft.write(PROMPT.firstPrompt);
-  return handleNewChat({ ...PROMPT, promptId: store.getState().submitFirstPrompt(draft.id).id });
+  draft.write('Hello');
+  return startChat({
+    scope: 'chat',
+    draftId: draft.id,
+    settings: { model: 'm', permissionMode: 'plan' },
+  } as NewSession);
 };
 const words = (id: string) =>
   store.getState().sessions[id]?.timeline.map((row) => store.getState().sessions[id]!.messages.get(row.id)?.text);

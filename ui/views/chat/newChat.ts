@@ -1,34 +1,22 @@
 // Starts a chat with its first prompt.
 import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
-import type { NewSessionInput } from '@/ui/composer/newSession';
+import type { NewSession } from '@/ui/composer/newSession';
 import { ipc } from '@/ui/foundation/ipc';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
-import { replaceComposer, seedPromptOnCreate } from '../sessions/composeSubmit';
+import { sendFirstPrompt } from '../sessions/composeSubmit';
 
-const store = useChatStore;
-
-/** Returns the chat for the prompt. */
-async function openTarget({ promptId, firstPrompt }: NewSessionInput, emptyChatId?: string): Promise<string> {
-  if (emptyChatId !== undefined) {
-    // The user may have opened another chat since.
-    if (store.getState().activeSessionId === emptyChatId) await ipc.switchTab(emptyChatId);
-    return emptyChatId;
-  }
-  const { sessionId } = await ipc.newSession(firstPrompt, 'chat', {
-    isWorktree: false,
-    environment: LOCAL_SESSION_ENVIRONMENT,
-    promptId,
+/** Uses the chat on screen if it is empty, otherwise a new one. */
+export function startChat(newSession: NewSession): Promise<void> {
+  const { activeSessionId: emptyChatId } = useChatStore.getState();
+  return sendFirstPrompt(newSession, async ({ promptId, firstPrompt }) => {
+    const chat = { scope: 'chat', codeMode: 'chat', projectId: '' } as const;
+    if (emptyChatId !== undefined) {
+      // The user may have opened another chat since.
+      if (useChatStore.getState().activeSessionId === emptyChatId) await ipc.switchTab(emptyChatId);
+      return { ...chat, id: emptyChatId };
+    }
+    const options = { isWorktree: false, environment: LOCAL_SESSION_ENVIRONMENT, promptId };
+    const { sessionId } = await ipc.newSession(firstPrompt, 'chat', options);
+    return { ...chat, id: sessionId };
   });
-  return sessionId;
-}
-
-/**
- * Uses the chat in which the user has written the prompt if it already exists, otherwise a new one. Rejects without
- * changing anything if the chat could not be created.
- */
-export async function handleNewChat(input: NewSessionInput, emptyChatId?: string): Promise<void> {
-  const id = await openTarget(input, emptyChatId);
-  const chat = { id, scope: 'chat', codeMode: 'chat', projectId: '' } as const;
-  seedPromptOnCreate(store, chat, input);
-  await replaceComposer(store, chat, input);
 }

@@ -1,7 +1,7 @@
 // Shown in place of a session in the modes whose sessions belong to projects.
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { useComposeSubmit } from './composeSubmit';
+import { startSession } from './composeSubmit';
 import { NewSessionScreen } from './NewSessionScreen';
 import { SidebarExpandButton } from './sidebarControls';
 
@@ -17,7 +17,6 @@ interface NewSessionPaneProps {
 
 export function NewSessionPane({ mode, hasSidebar, isEmpty }: NewSessionPaneProps) {
   const isSidebarHidden = useUiStore((state) => state.sidebarCollapsed[mode]);
-  const onSubmit = useComposeSubmit(mode);
   return (
     <main className="relative flex h-full min-w-0 flex-col">
       {hasSidebar && isSidebarHidden && (
@@ -25,7 +24,7 @@ export function NewSessionPane({ mode, hasSidebar, isEmpty }: NewSessionPaneProp
           <SidebarExpandButton />
         </div>
       )}
-      <NewSessionScreen>{isEmpty && <EmptyStateComposer mode={mode} onSubmit={onSubmit} />}</NewSessionScreen>
+      <NewSessionScreen>{isEmpty && <EmptyStateComposer mode={mode} onSubmit={startSession} />}</NewSessionScreen>
     </main>
   );
 }

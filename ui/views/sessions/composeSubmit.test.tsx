@@ -18,7 +18,7 @@ import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { AgentTimelineComposer } from '@/ui/timeline/composer/AgentTimelineComposer';
 import { routeComposerAction } from '@/ui/timeline/composer/routeComposerAction';
-import { useComposeSubmit } from './composeSubmit';
+import { startSession } from './composeSubmit';
 
 vi.mock('@/ui/foundation/toast');
 
@@ -93,8 +93,7 @@ const words = () =>
 
 function CodeView() {
   const showsComposer = useSessionStore((state) => state.isComposingNew || !state.activeSessionId);
-  const submit = useComposeSubmit('code');
-  return showsComposer && <EmptyStateComposer mode="code" onSubmit={submit} />;
+  return showsComposer && <EmptyStateComposer mode="code" onSubmit={startSession} />;
 }
 const show = () =>
   render(

@@ -1,118 +1,115 @@
 // Starts a new session: creates it, sends the first prompt, and replaces the composer with it.
-import { useCallback } from 'react';
-import type { SessionMeta, SessionScope } from '@/shared/types/session';
+import type { SessionMeta } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
+import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
+import { type NewSession, promptOnItsWay } from '@/ui/composer/newSession';
 import { composerIdle } from '@/ui/composer/editor/composerIdle';
-import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
-import type { NewSessionInput } from '@/ui/composer/newSession';
+import { currentLaunchProjectId, storedProjectId } from '@/ui/composer/launch/projectState';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
+import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
+import { queryClient } from '@/ui/foundation/queryClient';
 import { forgetSubmitted, newSessionDraftId } from '@/ui/foundation/session/drafts';
-import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
-import type { SessionStoreValues } from '@/ui/foundation/session/types';
+import type { FirstPrompt } from '@/ui/foundation/session/types';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { changeModel, changePermissionMode } from '@/ui/timeline/composer/nextTurn';
-import { submitPrompt } from '@/ui/timeline/composer/routeComposerAction';
+import { type ComposerRoute, submitPrompt } from '@/ui/timeline/composer/routeComposerAction';
 import { unfoldProject } from './useSidebarCollapsedSections';
 
-/** The submit handler for the composer of a mode whose sessions belong to projects. */
-export const useComposeSubmit = (scope: SessionScope) =>
-  useCallback((input: NewSessionInput) => submitNewSession(scope, input), [scope]);
-
-/** Rejects if the session could not be created. */
-async function submitNewSession(scope: SessionScope, input: NewSessionInput): Promise<void> {
-  const store = streamStoreForScope(scope);
-  const { projectId } = await getProjectStateForTask(input.projectId);
-  const session = await createNewSessionFromInput(input, projectId, scope);
-  seedPromptOnCreate(store, session, input);
-  await replaceComposer(store, session, input);
-}
-
-const createNewSessionFromInput = (
-  { attachments, ...input }: NewSessionInput,
-  projectId: string,
-  scope: SessionScope,
-): Promise<SessionMeta> =>
-  useSessionDataStore.getState().createAndOpenSession({
-    ...input,
-    projectId,
-    title: deriveSessionTitle(input.firstPrompt),
-    scope,
-  });
+/** Starts a session that belongs to a project. */
+export const startSession = (newSession: NewSession): Promise<void> =>
+  sendFirstPrompt(newSession, async (input) =>
+    useSessionDataStore.getState().createAndOpenSession({
+      ...newSession.settings,
+      ...input,
+      projectId: await storedProjectId(newSession.projectId),
+      title: deriveSessionTitle(input.firstPrompt),
+      scope: newSession.scope,
+    }),
+  );
 
 type CreatedSession = Pick<SessionMeta, 'id' | 'scope' | 'codeMode' | 'projectId'>;
 
+/**
+ * Empties the composer, has `create` create the session, which may take as long as a checkout, and sends the prompt there.
+ * If that fails, the draft returns, and the user sees an error.
+ */
+export async function sendFirstPrompt(
+  { scope, draftId, folderPath, settings }: NewSession,
+  create: (input: { promptId: string; firstPrompt: string }) => Promise<CreatedSession>,
+): Promise<void> {
+  const store = streamStoreForScope(scope);
+  const { submitFirstPrompt, settleFirstPrompt } = store.getState();
+  const prompt = submitFirstPrompt(draftId);
+  try {
+    // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
+    await fetchParts();
+    const session = await create({ promptId: prompt.id, firstPrompt: prompt.prompt.trim() });
+    const route = { store, sessionId: session.id, scope, defaults: settings };
+    seedSession(route, session, prompt);
+    await composerIdle();
+    replaceComposer(route, session, prompt);
+    settleFirstPrompt(prompt, true);
+  } catch (error) {
+    console.error('Failed to submit', loggableError(error));
+    settleFirstPrompt(prompt, false);
+    showToast('error', errorMessage(error));
+    // The composer may have offered something that git can't do any more.
+    if (folderPath) invalidateRepoCache(queryClient, folderPath);
+  }
+}
+
 /** Sends the first prompt to a new, empty session, exactly as the user has submitted it. */
-export function seedPromptOnCreate(store: ModeSessionStore, session: CreatedSession, input: NewSessionInput): void {
-  const { id: sessionId, scope } = session;
-  const { promptId, firstPrompt, attachments, model, permissionMode } = input;
-  const { sessions, firstPrompts, applyEvent, hideFirstPrompt } = store.getState();
+function seedSession(route: ComposerRoute, session: CreatedSession, prompt: FirstPrompt): void {
+  const { store, sessionId, scope, defaults } = route;
+  const { model: modelId, permissionMode } = defaults;
+  const { sessions, applyEvent, hideFirstPrompt } = store.getState();
   // A new conversation is empty, so there is nothing to load.
   if (!sessions[sessionId]?.timelineHydrated)
     applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
   // An empty chat still has its earlier settings. In other modes, the user may have opened the unfinished session, and
   // what they have chosen there applies.
-  const options = { preserveExisting: scope !== 'chat' };
-  useSessionConfigStore.getState().hydrateSession(sessionId, { modelId: model, permissionMode }, options);
+  const preserveExisting = scope !== 'chat';
+  useSessionConfigStore.getState().hydrateSession(sessionId, { modelId, permissionMode }, { preserveExisting });
   // The user may have stopped the prompt before the session existed.
-  if (!firstPrompts.some(({ id }) => id === promptId)) return;
-  hideFirstPrompt(promptId);
+  if (!hideFirstPrompt(prompt.id)) return;
+  const { id, draftId, attachments } = prompt;
   if (!isInTerminal(session)) {
-    const route = { store, sessionId, scope, defaults: { model, permissionMode } };
-    submitPrompt(route, { id: promptId, prompt: firstPrompt, attachments });
+    submitPrompt(route, { id, prompt: prompt.prompt.trim(), attachments });
     return;
   }
   // The agent receives the prompt when it starts in the terminal.
-  forgetSubmitted(newSessionDraftId(scope, input.projectId), promptId);
+  forgetSubmitted(draftId, id);
   if (attachments.length > 0) showToast('warn', "The TUI doesn't accept attachments.");
 }
 
 /**
- * Shows the new session instead of the composer, unless the user has moved on. The session takes over what the user has
- * typed and chosen there since.
+ * Shows the new session instead of the composer, unless the user has moved on: text that is meant for something else would
+ * move to the session. The session takes over what the user has typed and chosen there since.
  */
-export async function replaceComposer(
-  store: ModeSessionStore,
-  session: CreatedSession,
-  input: NewSessionInput,
-): Promise<void> {
-  const { id: sessionId, scope, projectId } = session;
-  await composerIdle();
-  if (!shouldSelectCreatedSession(store.getState(), sessionId, input)) return;
-  const composerId = newSessionDraftId(scope, input.projectId);
-  const { sessions, isComposingNew, setActiveSession, moveDraft } = store.getState();
-  const { choices, draft } = sessions[composerId] ?? {};
-  if (projectId) {
+function replaceComposer(route: ComposerRoute, session: CreatedSession, { id, draftId }: FirstPrompt): void {
+  const { store, sessionId, scope, defaults } = route;
+  const state = store.getState();
+  const { sessions, activeSessionId, isComposingNew, setActiveSession, moveDraft } = state;
+  const shownId = activeSessionId ?? newSessionDraftId(scope, currentLaunchProjectId(scope));
+  if (![sessionId, draftId].includes(shownId) || promptOnItsWay(state, draftId)?.id !== id) return;
+  const { choices, draft } = sessions[draftId] ?? {};
+  if (session.projectId) {
     // All modes share the filter. In another mode, the session on screen would be replaced.
-    if (useUiStore.getState().activeAppMode === scope) useSessionUiStore.getState().followProject(projectId);
-    unfoldProject(scope, projectId);
+    if (useUiStore.getState().activeAppMode === scope) useSessionUiStore.getState().followProject(session.projectId);
+    unfoldProject(scope, session.projectId);
   }
   setActiveSession(sessionId);
   if (isInTerminal(session)) {
     if (draft) showToast('info', 'What you typed in the meantime is under "New session".');
     return;
   }
-  const { model = input.model, permissionMode = input.permissionMode } = (isComposingNew && choices) || {};
-  const target = { sessionId, scope, defaults: input };
-  if (model !== input.model) changeModel(target, model);
-  if (permissionMode !== input.permissionMode) changePermissionMode(target, permissionMode);
-  moveDraft(composerId, sessionId);
-}
-
-/**
- * False if the user has begun another new session, opened another session, or chosen another project in the composer.
- * Selecting the new session would then move text into it that is meant for something else.
- */
-function shouldSelectCreatedSession(
-  { scope, firstPrompts, activeSessionId }: SessionStoreValues,
-  createdId: string,
-  { promptId, projectId }: NewSessionInput,
-): boolean {
-  if (!firstPrompts.some(({ id, ownsComposer }) => id === promptId && ownsComposer)) return false;
-  return activeSessionId === undefined
-    ? projectId === undefined || currentLaunchProjectId(scope) === projectId
-    : activeSessionId === createdId;
+  const { model = defaults.model, permissionMode = defaults.permissionMode } = (isComposingNew && choices) || {};
+  if (model !== defaults.model) changeModel(route, model);
+  if (permissionMode !== defaults.permissionMode) changePermissionMode(route, permissionMode);
+  moveDraft(draftId, sessionId);
 }

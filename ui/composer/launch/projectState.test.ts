@@ -8,7 +8,7 @@ const newPage = async () => {
   const projects = ['first', 'shop', 'tools'].map((id) => ({ id, folderPath: `/${id}` }) as Project);
   useProjectStore.setState({ projects });
   return {
-    ...(await import('./launch/projectState')),
+    ...(await import('./projectState')),
     ...(await import('@/ui/foundation/session/sessionStore')),
     ...(await import('@/ui/foundation/session/testing/testSession')),
   };
@@ -22,7 +22,7 @@ it('opens an unsent draft after a reload, preferably the one that was open last'
   for (const projectId of ['shop', 'tools', 'first']) {
     act(() => result.current.pick(projectId));
     const { currentLaunchProjectId } = await newPage();
-    seen.push(currentLaunchProjectId('code'), currentLaunchProjectId('design'));
+    seen.push(currentLaunchProjectId('code')!, currentLaunchProjectId('design')!);
   }
   expect(seen).toEqual(['shop', 'first', 'tools', 'first', expect.stringMatching(/shop|tools/), 'first']);
 });
