@@ -34,7 +34,7 @@ const received = (method: string) =>
 
 /** Performs the same steps as the page. */
 async function toTerminal(): Promise<void> {
-  await main.ask('updateSession', '', id, { codeMode: 'cli' });
+  await main.ask('updateSession', (await stored()).projectId, id, { codeMode: 'cli' });
   await main.ask('cancelAcpSession', id);
   await main.ask('invalidateAcpSession', id);
 }
@@ -70,6 +70,25 @@ it('continues in the terminal, and then in the chat with everything that was sai
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });
 
+it.each(['before', 'while'])(
+  'continues in the permission mode that was chosen %s the agent closed the session',
+  async (when) => {
+    await send('One');
+    const gate = gateIn(dir());
+    setScript({ methods: { 'session/set_config_option': { gate: gate.file } } });
+    if (when === 'before') await main.ask('invalidateAcpSession', id);
+    const chosen = main.ask('setPermissionMode', 'default', id);
+    if (when === 'while') await expect.poll(() => received('session/set_config_option').length).toBeGreaterThan(1);
+    await toTerminal();
+    gate.open();
+    await chosen;
+    await openTerminal();
+    await expect.poll(shown).toContain('You wrote: “One”');
+    type('/script run ls');
+    await expect.poll(shown).toContain('(y/n)');
+  },
+);
+
 it('begins in the terminal, and keeps the stored session and its status up to date', async () => {
   const begin = async (prompt: string) => {
     id = (await main.ask('newSession', prompt, 'code', { isWorktree: false })).sessionId;
@@ -78,6 +97,9 @@ it('begins in the terminal, and keeps the stored session and its status up to da
   await begin('é'.repeat(70_000));
   await expect(openTerminal()).rejects.toThrow('too long');
   expect((await stored()).firstPrompt).toHaveLength(70_000);
+  await main.ask('updateSession', '', id, { codeMode: 'chat' });
+  await main.ask('terminalClose', id, cliPtyKey(id));
+  expect(main.root.unsentPrompts.find(id)?.text).toHaveLength(70_000);
   await begin('--help me');
   await openTerminal();
   await nextStatus('agent_done');
@@ -126,6 +148,17 @@ it('adds the folder and the conversation id that the agent reports to the sessio
   await main.next('sessionMetasChanged', ({ sessions }) =>
     sessions.some((session) => session.id === id && session.acpSessionId === acpSessionId && session.cwd === cwd),
   );
+});
+
+it('continues a conversation whose project is behind a symbolic link', async () => {
+  fs.mkdirSync(path.join(dir(), 'shop'));
+  fs.symlinkSync('shop', path.join(dir(), 'link'));
+  const { id: projectId } = await main.ask('createProject', { name: 'Shop', folderPath: path.join(dir(), 'link') });
+  id = (await main.ask('newSession', undefined, 'code', { isWorktree: false, projectId })).sessionId;
+  await send('One');
+  await toTerminal();
+  await openTerminal();
+  await expect.poll(shown).toContain('You wrote: “One”');
 });
 
 it('passes the prompt to the agent again if the agent exited before receiving it', async () => {

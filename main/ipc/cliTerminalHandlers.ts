@@ -1,4 +1,5 @@
 // Opens the agent's own interface in the session's terminal, where it continues the session's conversation.
+import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { CliTerminalOptions } from '@/bridge/operations';
 import { createLogger } from '@/main/core/logging';
@@ -8,7 +9,8 @@ import {
   isSupported,
   resolveExtension,
 } from '@/main/sessionProvider/process/harnessLaunch';
-import { hasBegun } from '@/main/sessions/harnessLog';
+import { appendPermissionMode, hasBegun } from '@/main/sessions/harnessLog';
+import { loadNonStreamingMessages } from '@/main/sessions/loadConversation';
 import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
 import { permissionModeSchema, type Session } from '@/shared/types/session';
@@ -80,6 +82,19 @@ function markPromptTaken({ ptyManager, sessionStore }: IpcServices, sessionId: s
     .catch((error: unknown) => log.warn({ sessionId }, 'The terminal may begin with its prompt again', error));
 }
 
+/** If the user has returned to the chat before an agent received the first prompt, the prompt returns to the composer. */
+export async function returnFirstPrompt(
+  { sessionStore, sessionSwitch }: IpcServices,
+  sessionId: string,
+): Promise<void> {
+  const session = await sessionStore.get(sessionId);
+  if (!session?.firstPrompt || session.lastUserPromptAt || isInTerminal(session)) return;
+  const { acpSessionId, cwd = '', firstPrompt: text } = session;
+  if (acpSessionId && (await hasBegun(session, cwd, acpSessionId))) return;
+  await sessionStore.update(sessionId, { firstPrompt: '' });
+  sessionSwitch.returnPrompt({ id: randomUUID(), composer: sessionId, text, attachments: [] });
+}
+
 interface Conversation {
   acpSessionId?: string;
   /** The prompt with which the session was created, as long as the conversation is empty. */
@@ -98,7 +113,15 @@ async function takeConversation(services: IpcServices, sessionId: string): Promi
   const session = await sessionStore.get(await sessionManager.resolveFileId(sessionId));
   const cwd = live?.cwd || (await terminalCwd(services, session));
   const acpSessionId = live?.acpSessionId ?? session?.acpSessionId;
-  if (acpSessionId && (await hasBegun(session, cwd, acpSessionId))) return { acpSessionId, cwd };
+  if (acpSessionId && (await hasBegun(session, cwd, acpSessionId))) {
+    if (session) {
+      // The agent resumes in the mode that its log names. A choice that was made while the agent didn't have the session
+      // open is missing there.
+      const { context } = await loadNonStreamingMessages({ ...session, acpSessionId, cwd });
+      await appendPermissionMode(cwd, acpSessionId, context.permissionMode);
+    }
+    return { acpSessionId, cwd };
+  }
   const prompt = session?.lastUserPromptAt ? undefined : imageReferenceWireText(session?.firstPrompt ?? '');
   const systemPrompt = session ? await provideSystemPrompt(services.host.paths.artifactsDir(), session) : '';
   return { systemPrompt, prompt, cwd };

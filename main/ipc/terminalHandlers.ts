@@ -5,6 +5,7 @@ import { RemoteWorkspaceUnreachableError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionUnreachableError } from '@/main/core/remoteSessionErrors';
 import { cliPtyKeySession, interactivePtyKeyOwnedBy, isCliPtyKey, ptyKeyOwnedBy } from '@/shared/utils/ptyKeys';
+import { returnFirstPrompt } from './cliTerminalHandlers';
 import { type Handlers, InvalidIpcPayloadError, on } from './registerHandler';
 import type { IpcServices } from './services';
 
@@ -61,7 +62,9 @@ export function terminalHandlers(services: IpcServices): Handlers {
       assertOwned('terminalClose', terminal);
       const ended = terminalSessions.close(terminal.ptyKey);
       // Wait for the agent to exit, because the chat continues with its log. For a shell, there is nothing to wait for.
-      if (isCliPtyKey(terminal.ptyKey)) await ended;
+      if (!isCliPtyKey(terminal.ptyKey)) return;
+      await ended;
+      await returnFirstPrompt(services, terminal.sessionId);
     }),
     terminalWrite: on(writeSchema, (terminal) => {
       const { ptyKey, input } = terminal;

@@ -424,6 +424,8 @@ export class MessageSender {
     try {
       await steps.change(state.acpSessionId);
     } catch (error) {
+      // If the session was closed in the meantime, the agent that opens it next receives the choice.
+      if (this.deps.acpHandler.getSessionState(sessionId) !== state) return;
       if (isAuthRequiredError(error)) this.deps.pageMessenger.post({ type: 'authRequired', sessionId });
       if (isLatest()) await steps.revert(state);
       throw error;

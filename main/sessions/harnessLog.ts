@@ -1,13 +1,14 @@
-// The agent's own session logs: where they are, how a line is read, and the only record that the application adds (a
-// title). The agent owns the files and may append to them at any time.
+// The agent's own session logs: where they are, how a line is read, and the only records that the application adds (a
+// title and a permission mode). The agent owns the files and may append to them at any time.
 import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import { PERMISSION_MODE_RECORD } from '@/shared/acp/sessionLog';
 import { harnessSessionsDir, resolveBaseDirs } from '@/shared/constants/paths';
-import type { Session } from '@/shared/types/session';
+import type { PermissionMode, Session } from '@/shared/types/session';
 import { LOGGED_STOP_REASONS, type LoggedStopReason } from '@/shared/types/transcript';
 import { asEpochMs } from '@/shared/utils/timestamps';
 import { isTooDeep } from '@/shared/utils/tolerant';
@@ -178,20 +179,32 @@ export async function readCliSessionJsonlRaw(
 }
 
 /** Adds a title to the log of a session, if there is a log. The agent must not have the session open. */
-export function appendCliSessionInfo(
+export const appendCliSessionInfo = (
   cwd: string,
   acpSessionId: string,
   title: string,
   sessionsRoot?: string,
+): Promise<void> => appendRecord(cwd, acpSessionId, 'session_info', { name: title }, sessionsRoot);
+
+/** Like `appendCliSessionInfo`, for the permission mode in which the agent continues. */
+export const appendPermissionMode = (cwd: string, acpSessionId: string, mode: PermissionMode): Promise<void> =>
+  appendRecord(cwd, acpSessionId, 'custom', { customType: PERMISSION_MODE_RECORD, data: { mode } });
+
+function appendRecord(
+  cwd: string,
+  acpSessionId: string,
+  type: string,
+  fields: Record<string, unknown>,
+  sessionsRoot?: string,
 ): Promise<void> {
-  // The file is looked up inside the queue, so that the later of two titles is always written last.
+  // The file is looked up inside the queue, so that the later of two records is always written last.
   return logLocks.enqueue(path.join(cliSessionDir(cwd, sessionsRoot), acpSessionId), async () => {
     const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);
-    if (file) await appendTitle(file, title);
+    if (file) await appendLine(file, type, fields);
   });
 }
 
-async function appendTitle(file: string, title: string): Promise<void> {
+async function appendLine(file: string, type: string, fields: Record<string, unknown>): Promise<void> {
   let handle: fs.FileHandle;
   try {
     // Don't use "a+", which would create the log again if the agent has just removed it.
@@ -203,11 +216,11 @@ async function appendTitle(file: string, title: string): Promise<void> {
   try {
     const tail = await readTail(handle);
     const line = {
-      type: 'session_info',
+      type,
       id: randomUUID().slice(0, 8),
       parentId: idOfLastLine(tail),
       timestamp: new Date().toISOString(),
-      name: title,
+      ...fields,
     };
     await handle.appendFile(`${tail.endsWith('\n') ? '' : '\n'}${JSON.stringify(line)}\n`);
   } finally {
