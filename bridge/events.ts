@@ -192,8 +192,8 @@ interface MainEvents {
     /** Tool calls that run in the background. After a reload, the page can't know this otherwise. */
     backgroundCallIds?: string[];
   };
-  /** With `promptId`, the text is the first prompt of a session that is still being created. */
-  restoreDraft: { promptId?: string; text: string; scope: SessionScope; sessionId: string };
+  /** The text is the first prompt of a session that is still being created. */
+  restoreDraft: { promptId: string; text: string; scope: SessionScope; sessionId: string };
   sessionMetasChanged: { sessions: SessionMeta[] };
   sessionsChanged: { projectId: string };
   projectsChanged: object;

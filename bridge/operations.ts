@@ -125,7 +125,7 @@ export interface Operations {
     scope: SessionScope | undefined,
     opts: NewSessionOptions,
   ): { sessionId: string };
-  switchTab(sessionId: string, draft?: string): void;
+  switchTab(sessionId: string): void;
   setModel(modelId: string, sessionId: string): void;
   readModelThinking(sessionId: string): void;
   setModelThinking(modelId: string, value: string, sessionId: string): void;
@@ -138,7 +138,7 @@ export interface Operations {
   closeTab(sessionId: string): void;
   deleteSessionTab(sessionId: string, acpSessionId?: string): void;
   renameSession(sessionId: string, title: string): void;
-  openSession(sessionId: string, draft?: string): void;
+  openSession(sessionId: string): void;
   command(command: string, args?: string): void;
   /** Stores what the user has typed. A prompt without text, attachments and choices is forgotten. */
   keepUnsent(prompt: UnsentPrompt): void;
@@ -432,7 +432,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   compactSession: named('sessionId', 'instructions'),
   abortCompaction: named('sessionId'),
   newSession: (draft, scope, options) => ({ draft, scope, ...options }),
-  switchTab: named('sessionId', 'draft'),
+  switchTab: named('sessionId'),
   setModel: named('modelId', 'sessionId'),
   readModelThinking: named('sessionId'),
   setModelThinking: named('modelId', 'value', 'sessionId'),
@@ -444,7 +444,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   closeTab: named('sessionId'),
   deleteSessionTab: named('sessionId', 'acpSessionId'),
   renameSession: named('sessionId', 'title'),
-  openSession: named('sessionId', 'draft'),
+  openSession: named('sessionId'),
   command: named('command', 'args'),
   keepUnsent: itself,
   addStoredDraft: itself,

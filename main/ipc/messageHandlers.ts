@@ -54,7 +54,6 @@ const elicitationResponseSchema = z.object({
   value: z.object({ value: z.union([z.string(), z.boolean()]).optional(), cancelled: z.boolean() }),
 });
 const newSessionPayload = newSessionSchema.extend({ draft: z.string().optional() });
-const switchTabSchema = z.object({ sessionId: id, draft: z.string().optional() });
 
 function permissionOptionKind(kind: string): PermissionOptionKind {
   const known = PERMISSION_OPTION_KINDS.find((option) => option === kind);
@@ -96,9 +95,7 @@ export function messageHandlers(services: IpcServices): Handlers {
     ),
     abort: on(sessionTargetSchema, ({ sessionId }) => messageSender.abortSession(sessionId)),
     newSession: on(newSessionPayload, (request) => createSession(services, request)),
-    switchTab: on(switchTabSchema, async ({ sessionId, draft }) => {
-      await sessionSwitch.switch(sessionId, draft);
-    }),
+    switchTab: on(sessionTargetSchema, ({ sessionId }) => sessionSwitch.switch(sessionId)),
     readModelThinking: on(sessionTargetSchema, async ({ sessionId }) => {
       await acpHandler.readModelThinking(await acpSessionIdOf(sessionId));
     }),

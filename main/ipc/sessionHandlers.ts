@@ -48,7 +48,7 @@ export function sessionHandlers(services: IpcServices): Handlers {
     createSession: on(createSessionSchema, async (input) => toMeta(await createSession(services, input))),
     createAndOpenSession: on(createSessionSchema, async (input) => {
       const time = performance.now();
-      return toMeta(await createSession(services, input, ({ id }) => sessionSwitch.switch(id, undefined, time)));
+      return toMeta(await createSession(services, input, ({ id }) => sessionSwitch.switch(id, time)));
     }),
     updateSession: on(updateSessionSchema, async ({ projectId, id, patch }) => {
       const session = await sessionStore.updateSession(projectId, id, patch);

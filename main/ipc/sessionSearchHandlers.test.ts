@@ -56,9 +56,8 @@ it('leaves the composer empty if the log has been deleted since', async () => {
   const { sessionId } = await main.ask('adoptHarnessSession', 'foreign-2');
   fs.rmSync(harnessSessionsRoot(), { recursive: true });
   await main.ask('openSession', sessionId);
-  expect(main.events.filter(({ type }) => type === 'loadMessages' || type === 'restoreDraft')).toMatchObject([
-    { type: 'loadMessages', messages: [] },
-  ]);
+  expect(main.events.filter(({ type }) => type === 'loadMessages')).toMatchObject([{ messages: [] }]);
+  expect(await main.ask('readUnsent')).toEqual([]);
 });
 
 it('refuses invalid searches and conversations that cannot be adopted', async () => {

@@ -16,7 +16,6 @@ const text = z.string().min(1);
 const sessionTargetSchema = z.object({ sessionId: text });
 const deleteSchema = sessionTargetSchema.extend({ acpSessionId: z.string().optional() });
 const renameSchema = z.object({ sessionId: text, title: text.trim() });
-const openSessionSchema = z.object({ sessionId: text, draft: z.string().optional() });
 const commandSchema = z.object({ command: text, args: z.string().optional() });
 const tabStateSchema = z.object({ scope: sessionScopeSchema });
 const earlierSchema = z.object({ earlierId: text });
@@ -49,9 +48,7 @@ export function tabHandlers(services: IpcServices): Handlers {
     renameSession: on(renameSchema, async ({ sessionId, title }) => {
       if (title !== '') await renameSession(services, sessionId, title);
     }),
-    openSession: on(openSessionSchema, async ({ sessionId, draft }) => {
-      await sessionSwitch.switch(sessionId, draft);
-    }),
+    openSession: on(sessionTargetSchema, ({ sessionId }) => sessionSwitch.switch(sessionId)),
     command: on(commandSchema, ({ command, args = '' }) => messageSender.sendCommand(command, args, os.homedir())),
     requestTabState: on(tabStateSchema, async ({ scope }) => {
       sessionManager.setActiveScope(scope);

@@ -1,7 +1,5 @@
-// Manages the open tabs of each mode, the active tab, and the unsent text in them. It stores only ids and reads the
-// records from the store each time. Callers may pass the application's id of a session or the agent's; tabs always use
-// the application's.
-import { randomUUID } from 'node:crypto';
+// Manages the open tabs of each mode and the active tab. It stores only ids and reads the records from the store each
+// time. Callers may pass the application's id of a session or the agent's; tabs always use the application's.
 import { createLogger } from '@/main/core/logging';
 import type { PlatformStore } from '@/main/core/platformHost';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
@@ -82,16 +80,6 @@ export class SessionManager {
     this.chosenAt.mode = performance.now();
     this.scope = scope;
     this.persistTabState();
-  }
-
-  getDraft(id: string): string | undefined {
-    return this.unsentPrompts.find(id)?.text;
-  }
-
-  /** For callers without a composer. The page reports its drafts itself. */
-  setDraft(id: string, text: string): void {
-    const draft = this.unsentPrompts.find(id) ?? { id: randomUUID(), composer: id, attachments: [] };
-    this.unsentPrompts.keep({ ...draft, text });
   }
 
   // ---- Finding records

@@ -25,6 +25,7 @@ let services: {
   messageSender: typeof messageSender;
 };
 let ids: string[];
+let unsentPrompts: UnsentPrompts;
 let sessionStatusPolicy: SessionStatusPolicy;
 const endCompaction = vi.fn();
 let remoteShell: RemoteExec;
@@ -50,7 +51,7 @@ const messageSender = {
 beforeEach(async () => {
   events = [];
   sessionStore = new SessionStore(dir(), new ProjectStore(`${dir()}/_projects.json`));
-  const unsentPrompts = new UnsentPrompts(`${dir()}/_unsent`);
+  unsentPrompts = new UnsentPrompts(`${dir()}/_unsent`);
   sessionManager = new SessionManager(sessionStore, { get: () => undefined, set: async () => {} }, unsentPrompts);
   const emit = (event: MainEvent) => void events.push(event);
   services = { emit, sessionManager, sessionStore, messageSender };
@@ -78,21 +79,15 @@ beforeEach(async () => {
 
 const shown = () =>
   events.flatMap((event) => {
-    if (event.type === 'loadMessages' || event.type === 'restoreDraft')
-      return [`${event.type} ${ids.indexOf(event.sessionId)}`];
+    if (event.type === 'loadMessages') return [`loadMessages ${ids.indexOf(event.sessionId)}`];
     return event.type === 'tabState' ? [`tabState ${event.activeSessionId && ids.indexOf(event.activeSessionId)}`] : [];
   });
 
-it('shows one conversation after the other, each with its own draft', async () => {
-  await Promise.all([
-    sessionSwitch.switch(ids[0]!, 'typed'),
-    sessionSwitch.switch(ids[1]!, ''),
-    sessionSwitch.pull('chat'),
-  ]);
+it('shows one conversation after the other', async () => {
+  await Promise.all([sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!), sessionSwitch.pull('chat')]);
   expect(shown()).toEqual([
     'tabState 0',
     'loadMessages 0',
-    'restoreDraft 0',
     'tabState 1',
     'loadMessages 1',
     'loadMessages 1',
@@ -100,14 +95,13 @@ it('shows one conversation after the other, each with its own draft', async () =
   ]);
 });
 
-it('does not let an earlier click replace a new chat, and keeps the draft of that click', async () => {
-  const clicks = [sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!, 'kept')];
+it('does not let an earlier click replace a new chat', async () => {
+  const clicks = [sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!)];
   await Promise.resolve();
   sessionManager.startNewChat('chat');
   await Promise.all(clicks);
   expect(sessionManager.activeSessionId).toBeUndefined();
   expect(shown().filter((line) => line.startsWith('tabState'))).toEqual(['tabState null', 'tabState null']);
-  expect(sessionManager.getDraft(ids[1]!)).toBe('kept');
 });
 
 it('opens a session that took long to create, unless the user has opened something else', async () => {
@@ -115,18 +109,18 @@ it('opens a session that took long to create, unless the user has opened somethi
   const { activeScope } = sessionManager;
   let requestedAt = performance.now();
   await sessionSwitch.switch(second);
-  await sessionSwitch.switch(first, undefined, requestedAt);
+  await sessionSwitch.switch(first, requestedAt);
   expect(sessionManager.activeSessionId).toBe(second);
 
   requestedAt = performance.now();
   sessionManager.setActiveScope('code');
-  await sessionSwitch.switch(third, undefined, requestedAt);
+  await sessionSwitch.switch(third, requestedAt);
   expect([sessionManager.activeScope, sessionManager.activeSessionIdForScope('chat')]).toEqual(['code', third]);
 
   sessionManager.setActiveScope(activeScope);
   requestedAt = performance.now();
   sessionManager.startNewChat('chat');
-  await sessionSwitch.switch(first, undefined, requestedAt);
+  await sessionSwitch.switch(first, requestedAt);
   expect(sessionManager.activeSessionId).toBeUndefined();
 });
 
@@ -167,6 +161,20 @@ it('sends the end of a long conversation first and the rest on request, if possi
   const cutTurns = parts.filter(([first]) => first!.type !== 'user');
   expect(cutTurns.flat().filter(({ type }) => type === 'user')).toEqual([]);
   expect(sessionSwitch.longConversations.takePart(opened!.earlierId!)).toBeNull();
+});
+
+it('shows the model and mode that the user chooses while the conversation is read', async () => {
+  const [id] = ids as [string];
+  const activate = sessionManager.activate.bind(sessionManager);
+  // The record has been read by now.
+  vi.spyOn(sessionManager, 'activate').mockImplementationOnce((session, time) => {
+    void sessionStore.updatePermissionMode(id, 'plan');
+    void sessionStore.addModelHistoryEntry(id, 'p/chosen');
+    activate(session, time);
+  });
+  await sessionSwitch.switch(id);
+  const context = expect.objectContaining({ permissionMode: 'plan', modelId: 'p/chosen' });
+  expect(events).toContainEqual(expect.objectContaining({ type: 'loadMessages', context }));
 });
 
 describe('a remote session', () => {
@@ -300,7 +308,7 @@ describe('a remote session', () => {
       const isLost = text === 'Never arrived';
       expect(events).toMatchObject(isLost ? [{ type: 'steerQueueDropped', steering: [text], sessionId: far }] : []);
       expect((await sessionStore.get(far))?.messages).toHaveLength(isLost ? 2 : 3);
-      expect(sessionManager.getDraft(far)).toBe(isLost ? text : undefined);
+      expect(unsentPrompts.find(far)?.text).toBe(isLost ? text : undefined);
     },
   );
 

@@ -1,6 +1,6 @@
-// Brings a session onto the screen: its tab, its conversation, its draft, and the requests in it that are waiting for
-// the user. Requests are handled one after the other, in the order of the clicks. A page that has just loaded is also
-// told about all other sessions that are working.
+// Brings a session onto the screen: its tab, its conversation, and the requests in it that are waiting for the user.
+// Requests are handled one after the other, in the order of the clicks. A page that has just loaded is also told about
+// all other sessions that are working.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
@@ -98,8 +98,8 @@ export class SessionSwitchService {
    * Accepts the application's id or the agent's. `time` is when the user chose the session. If they have chosen something
    * else since, only the conversation is sent.
    */
-  switch(id: string, draft?: string, time = performance.now()): Promise<void> {
-    return this.enqueue(() => this.open(id, time, draft));
+  switch(id: string, time = performance.now()): Promise<void> {
+    return this.enqueue(() => this.open(id, time));
   }
 
   /**
@@ -120,11 +120,10 @@ export class SessionSwitchService {
     });
   }
 
-  private async open(id: string, time: number, draft?: string): Promise<void> {
+  private async open(id: string, time: number): Promise<void> {
     const { sessionManager } = this.deps;
     const session = await sessionManager.openSession(id, { time });
     if (!session) return;
-    if (draft !== undefined) sessionManager.setDraft(session.id, draft);
     emitTabState(this.deps, session.scope);
     await this.present(session, true);
   }
@@ -157,7 +156,7 @@ export class SessionSwitchService {
 
   /** `isRequested` is false if the user has only returned to the session's mode or reloaded the page. */
   private async present(session: Session, isRequested: boolean): Promise<void> {
-    const { emit, sessionManager, messageSender } = this.deps;
+    const { emit, messageSender } = this.deps;
     const { id, scope } = session;
     // A remote session gets its commands and models from the agent in its workspace, not from the local one.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
@@ -165,8 +164,8 @@ export class SessionSwitchService {
     else this.show(await this.readConversation(session));
     if (isRemoteSession(session)) void this.incomplete.connect(session, isRequested);
     const firstPrompt = this.deps.unsentPrompts.firstPromptOf(id);
-    const text = firstPrompt?.text ?? sessionManager.getDraft(id);
-    if (text) emit({ type: 'restoreDraft', promptId: firstPrompt?.id, text, scope, sessionId: id });
+    if (firstPrompt)
+      emit({ type: 'restoreDraft', promptId: firstPrompt.id, text: firstPrompt.text, scope, sessionId: id });
     if (!isRemoteSession(session)) messageSender.steers.recover(session);
     // Emit these directly instead of through the messenger, which would show their desktop notifications again.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
@@ -180,11 +179,13 @@ export class SessionSwitchService {
 
   /** Shows a session that was already working when the page was loaded. */
   private async resume(session: Session): Promise<void> {
-    const { emit, messageSender, sessionStatusPolicy, sessionStore } = this.deps;
+    const { emit, messageSender, sessionStatusPolicy } = this.deps;
     const { id } = session;
-    const { text: savedText } = messageSender.streamedText(id);
-    await messageSender.saveStreamContexts();
-    const conversation = await this.readConversation((await sessionStore.get(id)) ?? session);
+    let savedText = '';
+    const conversation = await this.readConversation(session, async () => {
+      savedText = messageSender.streamedText(id).text;
+      await messageSender.saveStreamContexts();
+    });
     if (this.isRunning(id)) this.showRunning(conversation, savedText);
     else this.show(conversation);
     this.deps.repeatStartProgress(id);
@@ -217,17 +218,22 @@ export class SessionSwitchService {
     for (const call of calls) emit(call);
   }
 
-  private async readConversation(stored: Session): Promise<MainEventOf<'loadMessages'>> {
-    // The record contains a prompt only once its turn has begun.
-    const prompt = this.deps.messageSender.pendingPrompt(stored.id);
-    const isStored = !prompt?.messageId || containsPrompt(stored, prompt.messageId);
-    const now = Date.now();
-    const session = isStored
-      ? stored
-      : { ...stored, messages: [...stored.messages, prompt], chosenAt: { model: now, permissionMode: now } };
-    const loaded = await loadNonStreamingMessages(session);
+  /** `saveTurn` is called when the log has been read, before the record is. */
+  private async readConversation(session: Session, saveTurn = async () => {}): Promise<MainEventOf<'loadMessages'>> {
+    const loaded = await loadNonStreamingMessages(session, undefined, async () => {
+      await saveTurn();
+      return this.withPrompt((await this.deps.sessionStore.get(session.id)) ?? session);
+    });
     await maybeSyncSessionTitle(this.deps, session, loaded.context.title);
     return toConversation(session, loaded);
+  }
+
+  /** The record contains a prompt only once its turn has begun. */
+  private withPrompt(session: Session): Session {
+    const prompt = this.deps.messageSender.pendingPrompt(session.id);
+    if (!prompt?.messageId || containsPrompt(session, prompt.messageId)) return session;
+    const now = Date.now();
+    return { ...session, messages: [...session.messages, prompt], chosenAt: { model: now, permissionMode: now } };
   }
 
   /** Returns a prompt that never reached the agent to its composer, in the main process and on the page. */

@@ -59,13 +59,21 @@ export const storedSnapshotResult = (session: Session): LoadedTranscript => ({
   context: convToContext(session),
 });
 
-/** `sessionsRoot` replaces the folder of the agent's logs. */
-export async function loadNonStreamingMessages(session: Session, sessionsRoot?: string): Promise<LoadedTranscript> {
+/**
+ * `sessionsRoot` replaces the folder of the agent's logs. A long log takes a while to read, so `refresh` can return a
+ * newer version of the record after that.
+ */
+export async function loadNonStreamingMessages(
+  session: Session,
+  sessionsRoot?: string,
+  refresh = async () => session,
+): Promise<LoadedTranscript> {
   const { acpSessionId } = session;
   // The log of a remote session is in its workspace.
   const cwd = localCwd(session);
-  if (!acpSessionId || !cwd) return storedSnapshotResult(session);
-  return joinWithLog(session, await readCliSessionMessagesAsync(cwd, acpSessionId, sessionsRoot));
+  if (!acpSessionId || !cwd) return storedSnapshotResult(await refresh());
+  const parsed = await readCliSessionMessagesAsync(cwd, acpSessionId, sessionsRoot);
+  return joinWithLog(await refresh(), parsed);
 }
 
 export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTranscript {

@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import type { Step } from '@/test/doubles/harness/steps';
-import { beginChats, button, promptField, replyTo, send, tabs, turnEnded, useChats } from './conversation';
+import { beginChats, button, promptField, replyTo, send, stopButton, tabs, turnEnded, useChats } from './conversation';
 
 const { start } = useChats();
 
@@ -62,6 +62,10 @@ it('restores a conversation, even from its own record if the log is gone, and co
   await expect.poll(() => conversation(page).textContent()).toMatch(whole);
 });
 
+/** Takes a second or two to read. */
+const LONG_LOG =
+  `${JSON.stringify({ type: 'custom', customType: 'filler', timestamp: new Date().toISOString() })}\n`.repeat(700_000);
+
 it('shows the chat that was clicked last, with its own draft, while the first one is still loading', async () => {
   const app = await start();
   const { page } = app;
@@ -71,8 +75,7 @@ it('shows the chat that was clicked last, with its own draft, while the first on
     await replyTo(page, title).waitFor();
     await promptField(page).fill(`Draft of ${title}`);
   }
-  const filler = `${JSON.stringify({ type: 'custom', customType: 'filler', timestamp: new Date().toISOString() })}\n`;
-  appendFileSync(app.logOf('Slow'), filler.repeat(700_000));
+  appendFileSync(app.logOf('Slow'), LONG_LOG);
 
   for (const title of ['Slow', 'Between', 'Last']) await tab(page, title).dispatchEvent('click');
   await promptField(page).press('End');
@@ -88,6 +91,30 @@ it('shows the chat that was clicked last, with its own draft, while the first on
   expect(await promptField(page).textContent()).toBe('Draft of Last, and more');
   await tab(page, 'Slow').click();
   await expect.poll(() => promptField(page).textContent()).toBe('Draft of Slow');
+});
+
+it('sends prompts with the permission mode and after the queue of their chat, even if it is still loading', async () => {
+  const first = await start();
+  await beginChats(first.page, 'Slow');
+  await button(first.page, /^Ask first/).click();
+  await first.page.getByRole('menuitem', { name: /^Plan/ }).click();
+  await send(first.page, '/script hang');
+  await send(first.page, 'Kept');
+  await button(first.page, '1 queued').waitFor();
+  await stopButton(first.page).click();
+  await turnEnded(first.page);
+  await beginChats(first.page, 'Other');
+  await first.quit();
+  appendFileSync(first.logOf('Slow'), LONG_LOG);
+
+  const { page, prompts } = await start();
+  await replyTo(page, 'Other').waitFor();
+  await tab(page, 'Slow').click();
+  for (const prompt of ['/script state', 'Next']) await send(page, prompt);
+  expect(await replyTo(page, 'Slow').isVisible()).toBe(false);
+  await replyTo(page, 'Next').waitFor();
+  expect(prompts().slice(-3)).toEqual(['/script state', 'Kept', 'Next']);
+  expect(await conversation(page).locator('pre').innerText()).toContain('"mode": "plan"');
 });
 
 /** Set `VEXEL_TEST_KILLS=100` for a thorough test. */

@@ -4,10 +4,9 @@ import { maybeShowMemoryNotice } from '../memoryNotice';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { changesOf } from '../stores/storeUpdates';
-import { hasOwnDraft } from './drafts';
 import { closeDrainWindow } from './drainWindows';
 import { withoutConversation } from './loadedTranscript';
-import type { StoreAccess } from './messageQueue';
+import { receiveQueue, type StoreAccess } from './messageQueue';
 import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
 import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
@@ -53,14 +52,10 @@ const APPLIERS = {
   authRequired: around.authRequired,
   sessionStartupProgress: around.sessionStartupProgress,
   userMessageSent: (session, { text, attachments }) => steering.withUserMessage(session, text, { attachments }),
-  // The main process's copy comes from this page, so it is never newer than a draft that the page has.
-  restoreDraft(session, { text, sessionId }) {
-    return hasOwnDraft(sessionId) ? session : { ...session, draft: text };
-  },
 } satisfies { [T in MainEventType]?: Applier<T> };
 
 /** The events that the store of the session's mode applies. */
-export type SessionEvent = MainEventOf<keyof typeof APPLIERS | 'tabState' | 'loadMessages'>;
+export type SessionEvent = MainEventOf<keyof typeof APPLIERS | 'tabState' | 'loadMessages' | 'restoreDraft'>;
 
 /** The session that an event is about, if it names one. */
 export function getEventSessionId(event: MainEvent): string | undefined {
@@ -79,7 +74,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
   const session = before.sessions[sessionId];
 
   if (event.type === 'loadMessages') return loadMessages(store, sessionId, event);
-  if (event.type === 'restoreDraft' && event.promptId) return before.showFirstPrompt(event.promptId, sessionId);
+  if (event.type === 'restoreDraft') return before.showFirstPrompt(event.promptId, sessionId);
 
   if (event.type === 'streamStart') useSessionConfigStore.getState().applyEvent(event);
   applyToRecord(store, sessionId, event);
@@ -100,6 +95,7 @@ function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<
   useSessionConfigStore
     .getState()
     .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
+  receiveQueue(store, sessionId, event.context.queuedMessages);
   // A complete conversation stays on screen until all of the new version has been read. If only its end is on screen, it
   // is replaced immediately, because the beginning is missing either way.
   if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0 && !session.earlierId) {

@@ -26,6 +26,18 @@ it('keeps the attachments of a prompt that returns to a session that is not open
   expect(useCodeSessionStore.getState().sessions.left).toMatchObject({ draft: 'Look', attachments });
 });
 
+it('shows the draft of a session that is still loading, and keeps what is typed there until it has loaded', async () => {
+  unsentPrompts.set('old', { id: 'old', composer: 's', text: 'half', attachments: [] });
+  const { useChatStore, loaded } = await newStores();
+  const { setActiveSession, setDraft, applyEvent } = useChatStore.getState();
+  const draft = () => useChatStore.getState().sessions.s?.draft;
+  setActiveSession('s');
+  expect(draft()).toBe('half');
+  setDraft('s', 'half a prompt');
+  applyEvent({ ...loaded([{ type: 'user', content: 'Hi' }]), sessionId: 's' });
+  expect(draft()).toBe('half a prompt');
+});
+
 const picture = { path: 'red.png', mimeType: 'image/png', blobId: 'red' };
 
 it('restores drafts for new sessions after a reload, with their attachments and choices', async () => {

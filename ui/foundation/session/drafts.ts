@@ -66,9 +66,6 @@ export const unsentDraftIds = (beginning: string): readonly string[] =>
 
 export const latestDraft = (sessionId: string): Draft => drafts.get(sessionId) ?? EMPTY;
 
-/** Whether this page has read or changed the session's draft. */
-export const hasOwnDraft = (sessionId: string): boolean => drafts.has(sessionId);
-
 export function keepDraft(sessionId: string, { draft, attachments, choices }: Draft): void {
   if (!isRead) return;
   const { draft: text, ...before } = latestDraft(sessionId);

@@ -3,9 +3,11 @@ import type { MainEventOf } from '@/bridge/events';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
+import { changesOf } from '../stores/storeUpdates';
 import { showToast } from '../toast';
 import { withEarlierMessages } from './loadedTranscript';
 import type { StoreAccess } from './messageQueue';
+import { loadMessages } from './sessionEvents';
 import { updateKnownSession } from './sessionRecord';
 import { settleRestoredCalls } from './toolCallEvents';
 import type { SessionViewState } from './types';
@@ -56,12 +58,14 @@ export function showEarlierMessages(
  * and is kept for good if it has changed in the meantime.
  */
 export function replaceWhenComplete(
-  { getState }: StoreAccess,
+  { getState, setState }: StoreAccess,
   shown: SessionViewState,
   { earlierId = '', ...event }: LoadEvent,
 ): void {
   const isUnchanged = () => getState().sessions[shown.sessionId]?.timeline === shown.timeline;
   readEarlier(earlierId, isUnchanged).then((items) => {
-    if (items && isUnchanged()) getState().applyEvent({ ...event, messages: [...items, ...event.messages] });
+    if (!items || !isUnchanged()) return;
+    const complete = { ...event, messages: [...items, ...event.messages] };
+    setState((state) => changesOf(state, loadMessages(state, shown.sessionId, complete)));
   }, report);
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { TranscriptItem } from '@/shared/types/transcript';
+import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { loaded, stubBridge, testSession } from './testing/testSession';
 import { runningBackgroundTasks } from './toolCallEvents';
 
@@ -240,15 +241,17 @@ it('shows the end of a long conversation immediately and adds the rest above it,
   expect(session().timeline[session().turnStartIndex!]?.id).toBe('live');
 });
 
-it('keeps showing a long conversation until its new version is complete', async () => {
+it('keeps showing a long conversation until its new version is complete, and what the user chooses meanwhile', async () => {
   let answer = (_part: object) => {};
   stubBridge({ readEarlierMessages: () => new Promise((resolve) => (answer = resolve)) });
-  const { emit, rows } = testSession();
+  const { id, emit, rows } = testSession();
   emit(loaded([user('First'), user('Second')]));
-  emit({ ...loaded([user('Third')]), earlierId: 'rest' });
+  emit({ ...loaded([user('Third')], { permissionMode: 'yolo' }), earlierId: 'rest' });
   expect(rows()).toEqual(['First', 'Second']);
+  useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
   answer({ messages: [user('First'), user('Second')], hasMore: false });
   await expect.poll(rows).toEqual(['First', 'Second', 'Third']);
+  expect(useSessionConfigStore.getState().permissionModeBySession[id]).toBe('default');
 });
 
 it('replaces all that it has received of a turn when the conversation of that turn arrives after a reload', () => {

@@ -14,7 +14,6 @@ import type {
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import { wasDismissed } from './dismissedErrors';
 import { withLiveRows } from './liveRows';
-import { isOwnQueue } from './messageQueue';
 import { RowMap } from './rowMap';
 import { isTurnLive } from './sessionRecord';
 import { artifactTimelineId, isMessageItem, nextUserId, subagentTimelineId } from './timelineRows';
@@ -205,7 +204,6 @@ export const loadedContext = (session: SessionViewState, context: Partial<LoadMe
   error:
     session.error ??
     (session.errorDismissed || wasDismissed(session.sessionId, context.turnError) ? undefined : context.turnError),
-  queuedMessages: context.queuedMessages ?? [],
 });
 
 const backgroundCalls = (toolCalls: RowMap<ToolCallState>): RowMap<ToolCallState> =>
@@ -246,7 +244,6 @@ export function buildLoadedCollections(
     ...loadedContext(session, context),
     earlierId,
     ...(isLive && { error: session.error, todos: session.todos ?? context.todos }),
-    ...(isOwnQueue(session.sessionId) && { queuedMessages: session.queuedMessages }),
   };
   return { ...built, ratableMessageId: restoredRatable(built) };
 }

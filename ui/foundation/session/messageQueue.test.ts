@@ -26,6 +26,7 @@ function busySession(...prompts: string[]) {
   });
   const test = testSession();
   const { id, actions, emit, session } = test;
+  emit(loaded([], settings));
   actions.addUserMessage(id, 'first');
   emit({ type: 'streamStart' });
   for (const prompt of prompts) actions.enqueueMessage(id, queued(prompt));
@@ -201,6 +202,35 @@ it('restores a stored queue after a restart, but never replaces its own queue wi
   actions.deleteQueuedMessage(id, 'q-A');
   emit(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A'), queued('B')] }));
   expect(session().queuedMessages).toEqual([queued('B')]);
+});
+
+it('adds prompts that are queued while the conversation is loading to the stored queue', () => {
+  const calls = stubBridge();
+  const { id, actions, emit, session } = testSession();
+  const conversation = loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A')], ...settings });
+  actions.addUserMessage(id, 'first');
+  actions.enqueueMessage(id, { ...queued('B'), modelId: 'default', permissionMode: 'yolo' });
+  expect(calls).toEqual([]);
+  emit(conversation);
+  expect(calls).toEqual([['updateQueuedMessages', id, [queued('A'), queued('B')]]]);
+  emit(conversation);
+  expect(session().queuedMessages).toEqual([queued('A'), queued('B')]);
+});
+
+it('keeps the stored queue if the session has worked before it is opened', () => {
+  const calls = stubBridge();
+  const { actions, emit, session } = testSession();
+  emit(
+    { type: 'streamStart' },
+    { type: 'streamToken', messageId: 'm', token: 'Done' },
+    { type: 'agentDone', aborted: false },
+  );
+  // This drops the conversations of all other sessions.
+  actions.setActiveSession('other');
+  emit({ ...loaded([]), sessionId: 'other' });
+  expect(session().timeline).toEqual([]);
+  emit(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A')] }));
+  expect([session().queuedMessages, calls]).toEqual([[queued('A')], []]);
 });
 
 it('sends queued prompts after a manual compaction, but not after one that was stopped', async () => {

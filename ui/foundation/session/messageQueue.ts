@@ -4,26 +4,32 @@ import type { StoreApi } from 'zustand';
 import type { QueuedMessage } from '@/shared/types/session';
 import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
+import { selectedSettings } from '../stores/sessionConfigStore';
 import { forgetSubmitted } from './drafts';
-import { updateKnownSession } from './sessionRecord';
+import { updateKnownSession, updateSession } from './sessionRecord';
 import { withRestoredDraft } from './steering';
 import type { SessionStoreActions, SessionStoreState, SessionViewState } from './types';
 
 export type StoreAccess = Pick<StoreApi<SessionStoreState>, 'getState' | 'setState'>;
 
-/**
- * The latest queue that this page has made, by session. It is newer than any stored copy that arrives with a
- * conversation.
- */
-const ownQueues = new Map<string, readonly QueuedMessage[]>();
-
-export const isOwnQueue = (sessionId: string): boolean => ownQueues.has(sessionId);
-
-export function persistQueue(sessionId: string, queue: readonly QueuedMessage[]): void {
-  ownQueues.set(sessionId, queue);
+/** Stores a queue that has changed. Until the stored one has arrived, it would be lost. */
+export function keepQueue({ sessionId, queuedMessages }: SessionViewState, before?: SessionViewState): void {
+  if (!before?.isQueueKnown || queuedMessages === before.queuedMessages) return;
   ipc
-    .updateQueuedMessages(sessionId, [...queue])
+    .updateQueuedMessages(sessionId, [...queuedMessages])
     .catch((error: unknown) => console.error('[messageQueue] queue persist failed:', loggableError(error)));
+}
+
+/** The stored queue arrives with each conversation, but only the first one is newer than the page's. */
+export function receiveQueue(store: StoreAccess, sessionId: string, stored: readonly QueuedMessage[] = []): void {
+  const { isQueueKnown, queuedMessages = [] } = store.getState().sessions[sessionId] ?? {};
+  if (isQueueKnown) return;
+  store.setState((state) =>
+    updateSession(state, sessionId, (session) => ({ ...session, isQueueKnown: true, queuedMessages: stored })),
+  );
+  // These were queued while the session's settings weren't known either.
+  for (const message of queuedMessages)
+    store.getState().enqueueMessage(sessionId, { ...message, ...selectedSettings(sessionId, message) });
 }
 
 const clamped = (index: number, { length }: readonly unknown[]): number => Math.min(Math.max(index, 0), length);
@@ -39,18 +45,8 @@ type QueueActions = Pick<
 >;
 
 export function messageQueueActions({ getState, setState }: StoreAccess): QueueActions {
-  function changeQueue(
-    sessionId: string,
-    change: (
-      session: SessionViewState,
-    ) => (Partial<SessionViewState> & Pick<SessionViewState, 'queuedMessages'>) | undefined,
-  ): void {
-    const session = getState().sessions[sessionId];
-    const changes = session && change(session);
-    if (!changes) return;
-    setState((state) => updateKnownSession(state, sessionId, (current) => ({ ...current, ...changes })));
-    persistQueue(sessionId, changes.queuedMessages);
-  }
+  const change = (sessionId: string, changes: (session: SessionViewState) => Partial<SessionViewState>): void =>
+    setState((state) => updateKnownSession(state, sessionId, (session) => ({ ...session, ...changes(session) })));
 
   /** Removes an entry. If the entry comes before the remembered edit position, that position moves up by one. */
   function removeFromQueue(
@@ -67,7 +63,7 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
     if (!message) return undefined;
     // Otherwise, the prompt would return to the composer after a reload.
     forgetSubmitted(sessionId, messageId);
-    changeQueue(sessionId, (session) => {
+    change(sessionId, (session) => {
       const { queuedMessages, queueEditIndex } = session;
       return {
         ...(queueEditIndex !== undefined && index < queueEditIndex && { queueEditIndex: queueEditIndex - 1 }),
@@ -80,7 +76,7 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
 
   return {
     enqueueMessage: (sessionId, message) =>
-      changeQueue(sessionId, ({ queuedMessages, queueEditIndex = queuedMessages.length }) => ({
+      change(sessionId, ({ queuedMessages, queueEditIndex = queuedMessages.length }) => ({
         queuedMessages: queuedMessages.toSpliced(clamped(queueEditIndex, queuedMessages), 0, message),
         queueEditIndex: undefined,
       })),
@@ -93,18 +89,13 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
         draftRecovered: false,
       })),
     restoreQueuedMessage: (sessionId, message, index, editSlotShifted) =>
-      changeQueue(sessionId, ({ queuedMessages, queueEditIndex }) => {
-        if (queuedMessages.some(({ id }) => id === message.id)) return undefined;
+      change(sessionId, ({ queuedMessages, queueEditIndex }) => {
+        if (queuedMessages.some(({ id }) => id === message.id)) return {};
         return {
           queuedMessages: queuedMessages.toSpliced(clamped(index, queuedMessages), 0, message),
           ...(editSlotShifted && queueEditIndex !== undefined && { queueEditIndex: queueEditIndex + 1 }),
         };
       }),
-    consumeQueueEditIndex: (sessionId) =>
-      setState((state) =>
-        updateKnownSession(state, sessionId, (session) =>
-          session.queueEditIndex === undefined ? session : { ...session, queueEditIndex: undefined },
-        ),
-      ),
+    consumeQueueEditIndex: (sessionId) => change(sessionId, () => ({ queueEditIndex: undefined })),
   };
 }

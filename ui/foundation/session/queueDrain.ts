@@ -10,7 +10,7 @@ import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { forgetSubmitted } from './drafts';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
 import { buildMessageInput } from './messageInput';
-import { persistQueue, type StoreAccess } from './messageQueue';
+import type { StoreAccess } from './messageQueue';
 import { hasDraft, updateKnownSession } from './sessionRecord';
 import type { SessionStoreActions, SessionViewState } from './types';
 
@@ -136,8 +136,6 @@ async function drainSend(
   };
 
   try {
-    // The send stores the prompt with the conversation.
-    persistQueue(sessionId, store.getState().sessions[sessionId]?.queuedMessages ?? []);
     const queuedWith = { modelId, permissionMode };
     const context = { scope, ...selectedSettings(sessionId, queuedWith), queuedWith, cwd: '' };
     outcome = await ipc.send(buildMessageInput(id, prompt, attachments), context, sessionId);
@@ -170,11 +168,9 @@ async function drainSend(
 function requeueHead(store: StoreAccess, sessionId: string, message: QueuedMessage): void {
   const session = store.getState().sessions[sessionId];
   if (!session) return;
-  const queuedMessages = [message, ...session.queuedMessages];
-  const { queueEditIndex } = session;
+  const { queuedMessages, queueEditIndex } = session;
   change(store, sessionId, {
-    queuedMessages,
+    queuedMessages: [message, ...queuedMessages],
     ...(queueEditIndex !== undefined && { queueEditIndex: queueEditIndex + 1 }),
   });
-  persistQueue(sessionId, queuedMessages);
 }

@@ -4,12 +4,14 @@ import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { SessionScope } from '@/shared/types/session';
 import { attachmentKey } from '@/shared/utils/attachments';
+import { useSessionConfigStore } from '../stores/sessionConfigStore';
+import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
 import { withArrival, withAttachment } from './draftAttachments';
 import { keepDraft, lateDrafts, latestDraft, movePromptId, newSessionDraftId, unsentDraftIds } from './drafts';
 import { firstPromptActions } from './firstPrompts';
-import { messageQueueActions } from './messageQueue';
+import { keepQueue, messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
 import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
@@ -138,9 +140,17 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
       applyEvent: (event) => applySessionEvent(access, event),
     };
   });
+  const { hydrateSession } = useSessionConfigStore.getState();
   store.subscribe(({ sessions }, before) => {
     if (sessions === before.sessions) return;
-    for (const [id, session] of Object.entries(sessions)) if (session !== before.sessions[id]) keepDraft(id, session);
+    for (const [id, session] of Object.entries(sessions)) {
+      const previous = before.sessions[id];
+      if (session === previous) continue;
+      keepDraft(id, session);
+      keepQueue(session, previous);
+      // The conversation brings the session's settings, but a prompt may be sent before. The list has its permission mode.
+      if (!previous) hydrateSession(id, findSessionByAnyId(id) ?? {}, { preserveExisting: true });
+    }
   });
   void lateDrafts.then((prompts) => {
     for (const { composer, text, attachments } of prompts) {

@@ -67,12 +67,11 @@ it('keeps two pasted images with the same name apart, each with its tag, but att
   });
 });
 
-it('returns a refused prompt to the composer, and ignores an older draft from the main process', () => {
-  const { id, actions, emit, session, rows } = testSession();
+it('returns a refused prompt to the composer', () => {
+  const { id, actions, session, rows } = testSession();
   const bubbleId = actions.addUserMessage(id, 'Prompt', { attachments: [FILE] });
   actions.setDraft(id, 'more');
   actions.recoverBouncedDraft(id, { prompt: 'Prompt', attachments: [FILE], bubbleId });
-  emit({ type: 'restoreDraft', scope: 'chat', text: 'old' });
   expect(rows()).toEqual([]);
   expect(session()).toMatchObject({
     draft: 'Prompt\nmore',
@@ -82,17 +81,4 @@ it('returns a refused prompt to the composer, and ignores an older draft from th
   });
   actions.setDraft(id, ' ');
   expect(session().draftRecovered).toBe(false);
-});
-
-it('uses the stored draft only if the page has none of its own', () => {
-  const { emit, session } = testSession();
-  emit({ type: 'restoreDraft', scope: 'chat', text: 'from before the restart' });
-  expect(session().draft).toBe('from before the restart');
-
-  // Typed after clicking a session that is still loading.
-  const other = testSession();
-  other.actions.setActiveSession(other.id);
-  other.actions.setDraft(other.id, 'new');
-  other.emit({ type: 'restoreDraft', scope: 'chat', text: 'old' });
-  expect(other.session().draft).toBe('new');
 });

@@ -164,6 +164,8 @@ export interface SessionViewState {
   /** The draft contains a prompt that was refused. */
   draftRecovered?: boolean;
   queuedMessages: readonly QueuedMessage[];
+  /** The stored queue has arrived since the page was loaded. */
+  isQueueKnown?: true;
   /** The queue position of a prompt that was taken out for editing. */
   queueEditIndex?: number;
 

@@ -1,7 +1,9 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ModelThinking } from '@/shared/types/capabilities';
+import type { SessionMeta } from '@/shared/types/session';
 import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { stopWaitingForModel } from './modelSync';
 import { changeModel, changePermissionMode, changeThinkingLevel, selectNextTurn } from './nextTurn';
 import { makeQueuedMessage, routeComposerAction } from './routeComposerAction';
@@ -21,8 +23,8 @@ const settled = () => new Promise((resolve) => setTimeout(resolve));
 const image = { path: 'a.png', mimeType: 'image/png', blobId: 'blob' };
 
 /** A session with a draft. The test decides when the main process answers the calls in `calledLater`. */
-function compose(draft = 'hello', calledLater = ['send', 'steer']) {
-  const test = testSession();
+function compose(draft = 'hello', calledLater = ['send', 'steer'], sessionId?: string) {
+  const test = testSession(sessionId);
   const { id, store, actions, session, rows } = test;
   const settle: Record<string, { resolve(value?: unknown): void; reject(error: Error): void }> = {};
   const later = (name: string) => () => new Promise((resolve, reject) => (settle[name] = { resolve, reject }));
@@ -61,6 +63,14 @@ it('empties the composer immediately and queues the next prompt, even while the 
   settle.send!.resolve('delivered');
   await expect.poll(() => made('send')).toHaveLength(2);
   expect(state()).toEqual({ draft: '', rows: [' hello ', 'second'], queue: [] });
+});
+
+it('sends a prompt with the session’s own permission mode while the conversation is still loading', () => {
+  useSessionDataStore.setState({ sessions: [{ id: 'listed', permissionMode: 'plan' } as SessionMeta] });
+  const { submit, made, route } = compose('hello', ['send'], 'listed');
+  expect(selectNextTurn(useSessionConfigStore.getState(), route).permissionMode).toBe('plan');
+  submit();
+  expect(made('send')).toMatchObject([[{ text: 'hello' }, { permissionMode: 'plan' }, 'listed']]);
 });
 
 it.each(['refused', 'aborted', 'unsendable', new Error('No agent')])(

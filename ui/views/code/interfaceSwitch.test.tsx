@@ -47,8 +47,11 @@ it('ends the chat before the terminal starts, and starts the terminal even if th
 
 it('keeps an unsent first prompt in the composer', async () => {
   const { now } = show('chat');
-  const draft = { type: 'restoreDraft', scope: 'code', sessionId: 's', text: 'Fix it' } as const;
-  act(() => streamStoreForScope('code').getState().applyEvent(draft));
+  const { setActiveSession, setDraft } = streamStoreForScope('code').getState();
+  act(() => {
+    setActiveSession('s');
+    setDraft('s', 'Fix it');
+  });
   act(() => now().request('cli'));
   await waitFor(() => expect(now().isBusy).toBe(false));
   expect(calls).toContainEqual(['updateSession', 'p', 's', { codeMode: 'cli', firstPrompt: '' }]);
