@@ -28,7 +28,6 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, notice
   const scrollSignal = useActiveSession((session) => session?.scrollSignal);
   const streamPhase = useActiveSession((session) => session?.streamPhase);
   const awaitingResponse = useActiveSession((session) => session?.awaitingResponse);
-  const growsAbove = useActiveSession((session) => session?.earlierId !== undefined);
   const isLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
 
   return (
@@ -39,7 +38,6 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, notice
         resetKey={sessionId}
         awaitingResponse={awaitingResponse}
         smoothFollow={isLive}
-        growsAbove={growsAbove}
         notice={notice}
         renderOverlay={({ scroller, jumpTo }) => <TimelineRail scroller={scroller} jumpTo={jumpTo} />}
         footer={

@@ -23,7 +23,7 @@ export interface AgentConversationLayoutProps extends Omit<
 }
 
 export function AgentConversationLayout(props: AgentConversationLayoutProps) {
-  const { children, deps, resetKey, awaitingResponse = false, smoothFollow, growsAbove } = props;
+  const { children, deps, resetKey, awaitingResponse = false, smoothFollow } = props;
   const { notice, footer, renderOverlay } = props;
   const [overflows, setOverflows] = useState(false);
   const { ref, ...controls } = useStickyScroll({
@@ -31,7 +31,6 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
     resetKey,
     awaitingResponse,
     smoothFollow,
-    growsAbove,
     onOverflowChange: setOverflows,
   });
 

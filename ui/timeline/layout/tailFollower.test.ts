@@ -23,6 +23,11 @@ function scrollTo(top: number): void {
   scroller.scrollTop = top;
   scroller.dispatchEvent(new Event('scroll'));
 }
+/** Turns the wheel a little, which the browser scrolls at once. */
+function nudge(deltaY: number): void {
+  wheel(deltaY);
+  scrollTo(scroller.scrollTop + deltaY);
+}
 function grow(by: number): void {
   content += by;
   resized();
@@ -79,29 +84,28 @@ it('stays at the end when the window changes its width, although the browser mov
   expect(distance()).toBe(0);
 });
 
-it('never stays at the very top before the beginning is loaded, because the browser would not keep that position', () => {
-  follower.growsAbove = true;
+it('never stays at the very top, because the browser would not keep that position when earlier messages appear', () => {
   wheel(-2000);
   scrollTo(0);
   expect(scroller.scrollTop).toBe(1);
 });
 
 it.each<[string, () => void, boolean]>([
-  ['the wheel turns 3 px up', () => wheel(-3), true],
+  ['the wheel turns 3 px up', () => nudge(-3), true],
   [
     'the wheel turns 3 px and 1 px up',
     () => {
-      wheel(-3);
-      wheel(-1);
+      nudge(-3);
+      nudge(-1);
     },
     false,
   ],
   [
     'the wheel turns up, down and up',
     () => {
-      wheel(-3);
-      wheel(1);
-      wheel(-1);
+      nudge(-3);
+      nudge(1);
+      nudge(-1);
     },
     true,
   ],
@@ -109,12 +113,12 @@ it.each<[string, () => void, boolean]>([
   ['a finger moves the text down', () => swipe(100, 140), false],
   ['a finger moves the text up', () => swipe(140, 100), true],
   ['the user presses Page Up', () => key('PageUp'), false],
-  ['the prompt rail jumps', () => follower.leaveTail(), false],
+  ['the prompt rail jumps', () => follower.jumpTo(scroller.firstElementChild!, 0), false],
 ])('knows whether to continue following when %s', (_case, gesture, follows) => {
   gesture();
   grow(200);
   vi.advanceTimersByTime(400);
-  expect(distance()).toBe(follows ? 0 : 200);
+  expect(distance() === 0).toBe(follows);
 });
 
 it('keeps the text in place while the user selects some of it with the mouse', () => {
@@ -261,13 +265,14 @@ it('stays where the user has moved the focus or followed a link, until the user 
 });
 
 it('does not start following when a jump ends at the bottom', () => {
-  follower.leaveTail();
+  follower.jumpTo(scroller.firstElementChild!, 0);
   scrollTo(content);
   grow(200);
   expect(distance()).toBe(200);
-  vi.advanceTimersByTime(1200);
+  wheel(100);
   scrollTo(content);
   grow(200);
+  vi.advanceTimersByTime(400);
   expect(distance()).toBe(0);
 });
 
@@ -285,13 +290,30 @@ it('glides over small growth and jumps over large growth', () => {
   expect(distance()).toBe(0);
 });
 
-it('keeps a card in place when the user opens it', () => {
+it('keeps a card in place when the user opens it, and follows again once it is closed', () => {
   scroller.querySelector('button')!.click();
   const { scrollTop } = scroller;
   grow(150);
   vi.advanceTimersByTime(300);
   grow(30);
   expect(scroller.scrollTop).toBe(scrollTop);
+  grow(-180);
+  grow(200);
+  vi.advanceTimersByTime(300);
+  expect(distance()).toBe(0);
+});
+
+it('returns to the end when the user sends something, whatever the user did just before', () => {
+  scroller.querySelector('button')!.click();
+  wheel(-240);
+  follower.check(true, []);
+  // The browser continues to scroll up.
+  scrollTo(1400);
+  scroller.dispatchEvent(new Event('scrollend'));
+  grow(150);
+  vi.advanceTimersByTime(300);
+  grow(30);
+  expect(distance()).toBe(0);
 });
 
 it('adjusts a jump while its target moves, and ends it when the user scrolls', () => {

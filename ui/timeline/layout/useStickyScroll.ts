@@ -12,8 +12,6 @@ export interface StickyScrollOptions {
   awaitingResponse: boolean;
   /** Glides instead of jumping when the content grows a little. */
   smoothFollow: boolean;
-  /** The beginning of the conversation hasn't been loaded yet. */
-  growsAbove?: boolean;
   onOverflowChange?: (overflows: boolean) => void;
 }
 
@@ -31,7 +29,7 @@ export interface ScrollControls {
 type StickyScroll = ScrollControls & { ref: RefCallback<HTMLElement> };
 
 export function useStickyScroll(options: StickyScrollOptions): StickyScroll {
-  const { deps, resetKey, awaitingResponse, smoothFollow, growsAbove = false, onOverflowChange } = options;
+  const { deps, resetKey, awaitingResponse, smoothFollow, onOverflowChange } = options;
   const [scroller, ref] = useState<HTMLElement | null>(null);
   const follower = useRef<TailFollower>(null);
   const [showJumpToBottom, setShowJumpToBottom] = useState(false);
@@ -54,7 +52,6 @@ export function useStickyScroll(options: StickyScrollOptions): StickyScroll {
   useLayoutEffect(() => {
     if (!follower.current) return;
     follower.current.smooth = smoothFollow;
-    follower.current.growsAbove = growsAbove;
     follower.current.check(awaitingResponse, deps);
   });
 
