@@ -489,6 +489,16 @@ describe('in a remote workspace', () => {
         provider.continueTurn({ acpSessionId: 'acp-away', cwd: '/home/dev/shop' }, false);
       },
     ],
+    [
+      'after which the agent has begun to work by itself',
+      (provider) => {
+        const { signal } = new AbortController();
+        provider.setConnection({ signal, cancel: async () => {} } as unknown as AcpConnection);
+        provider.continueTurn({ acpSessionId: 'acp-away', cwd: '/home/dev/shop' }, true);
+        const params = { sessionId: 'acp-away' };
+        provider['deps'].callbacks.onExtNotification('acp-away', EXT_BACKGROUND_RUN_END_NOTIFICATION, params);
+      },
+    ],
   ])('returns the steers of a turn %s while there was no connection', async (_how, end) => {
     const { provider, sent } = await loseConnection('Left');
     end(provider);
@@ -522,14 +532,33 @@ describe('in a remote workspace', () => {
     const { provider, sent } = await loseConnection();
     const { sender, session } = fixture;
     await expect(sender.steers.send(session.id, 'Go on')).rejects.toThrow();
-    const connection = { signal: new AbortController().signal, extMethod: async () => ({ status: 'injected' }) };
-    provider.setConnection(connection as unknown as AcpConnection);
+    const connection = { signal: new AbortController().signal, cancel: async () => {} };
+    provider.setConnection({ ...connection, extMethod: async () => ({ status: 'injected' }) } as never);
     await sender.steers.send(session.id, 'Go on');
     // The agent's history contains both.
     provider['prompts'] = ['Hello', 'Go on'];
     provider.continueTurn({ acpSessionId: 'acp-away', cwd: '/home/dev/shop' }, false);
     await sent;
     expect(eventsOf('steerQueueDropped')).toEqual([]);
+  });
+
+  it('returns an unused steer after an outage, even if the agent has used the same text before', async () => {
+    const { provider, sent } = await loseConnection();
+    const { sender, session } = fixture;
+    const connect = (isRunning: boolean) => {
+      const connection = { signal: new AbortController().signal, cancel: async () => {} };
+      provider.setConnection({ ...connection, extMethod: async () => ({ status: 'injected' }) } as never);
+      provider.continueTurn({ acpSessionId: 'acp-away', cwd: '/home/dev/shop' }, isRunning);
+    };
+    connect(true);
+    await sender.steers.send(session.id, 'Go on');
+    provider['deps'].streamRouter.lookup('acp-away')?.onUserToken?.('Go on');
+    await sender.steers.send(session.id, 'Go on');
+    provider.setConnection(null);
+    provider.prompts = ['Hello', 'Go on'];
+    connect(false);
+    await sent;
+    expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Go on'] }]);
   });
 
   it('keeps the steers of a turn that has outlived the application, and returns them if it is stopped', async () => {
@@ -629,6 +658,33 @@ describe('in a remote workspace', () => {
     await when('agentDone');
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
     expect(await prompts()).toEqual(['Used']);
+  });
+
+  it('is free again if work that its agent began just after a reply has ended without a connection', async () => {
+    const { sender, session } = fixture;
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
+    const provider = new RemoteAcpProvider(fixture.acpCallbacks);
+    const prompt = vi.fn(async () => ({ stopReason: 'end_turn' }));
+    const connect = () => {
+      const setSessionConfigOption = async () => ({ configOptions: [] });
+      const connection = {
+        signal: new AbortController().signal,
+        cancel: async () => {},
+        prompt,
+        setSessionConfigOption,
+      };
+      provider.setConnection(connection as unknown as AcpConnection);
+    };
+    connect();
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+    const sent = send('Hello');
+    await expect.poll(() => prompt.mock.calls.length).toBe(1);
+    fixture.acpCallbacks.onExtNotification('', EXT_BACKGROUND_RUN_START_NOTIFICATION, { sessionId: 'acp-away' });
+    provider.setConnection(null);
+    connect();
+    provider.continueTurn(state, false);
+    await sent;
+    expect(sender.isBusy(session.id)).toBe(false);
   });
 
   it('keeps a permission mode that was chosen without a connection, and sets it over the next one', async () => {

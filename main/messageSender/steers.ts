@@ -2,6 +2,7 @@
 // it returns to the composer because no turn is running any more. Until then, only the agent's memory contains it, so it
 // is also stored in the session's file.
 import { isAppQuitting } from '@/main/core/quitting';
+import { unmatched } from '@/main/core/unmatched';
 import { settledWithin } from '@/main/core/withDeadline';
 import type { PageMessenger } from '@/main/orchestration/pageMessenger';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
@@ -136,12 +137,9 @@ export class Steers {
     if (!this.lists.has(id))
       this.lists.set(id, new Set(waitingSteers.map((text) => ({ text, attachments: [], sentAt: 0 }))));
     if (this.accepted(id).length === 0) return;
-    const known = messages.map(({ role, content }) => (role === 'user' ? imageReferenceWireText(content) : ''));
-    for (const text of this.deps.acpHandler.remotePrompts(acpSessionId)) {
-      const place = known.indexOf(text);
-      if (place >= 0) known[place] = '';
-      else if (this.has(id, text)) this.echoed(id, text);
-    }
+    const known = messages.flatMap(({ role, content }) => (role === 'user' ? imageReferenceWireText(content) : []));
+    for (const text of unmatched(this.deps.acpHandler.remotePrompts(acpSessionId), known))
+      if (this.has(id, text)) this.echoed(id, text);
     this.turnEnded(id);
   }
 

@@ -52,7 +52,13 @@ beforeEach(() => {
       getRemoteWorkspace: async () => ({ id: 'ws-1', name: 'One', uri: 'https://ws-1.test', status }),
       exchangeWorkspaceToken: async () => ({ token: 't' }),
     },
-    readiness: { waitForReady: ({ signal }) => boot(signal) },
+    readiness: {
+      async waitForReady({ locate, signal }) {
+        const legs = await locate();
+        await boot(signal);
+        return legs;
+      },
+    },
     sessionStore: { get: async () => record },
     createRemoteAcpProvider: () => new RemoteAcpProvider(callbacks),
     async dial({ attempt }) {

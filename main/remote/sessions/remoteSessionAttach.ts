@@ -133,11 +133,8 @@ export class RemoteSessionAttachService {
     };
     const resolveLegs = (resume: boolean) => this.resolveLegs(session, workspaceId, resume);
     const connectNow = async (firstAttempt: number, resume: boolean) => {
-      const legs = await resolveLegs(resume);
-      const { workspace, token } = legs;
-      await readiness.waitForReady({ workspaceUri: workspace.uri, workspaceId, token, sessionId, signal });
+      const legs = await readiness.waitForReady({ workspaceId, locate: () => resolveLegs(resume), sessionId, signal });
       signal.throwIfAborted();
-      // The workspace may have got a new address while it was booting.
       const retry = async (step: number) => dial(firstAttempt + step, step === 0 ? legs : await resolveLegs(resume));
       return retryInitialDial(retry, INITIAL_ATTACH_BUDGET_MS, signal);
     };
@@ -186,7 +183,7 @@ export class RemoteSessionAttachService {
     try {
       if (!live || !outcome) return;
       const { provider } = live;
-      const { isFollowingTurn } = provider;
+      const { isFollowed } = provider.remoteTurn;
       provider.setConnection(null);
       provider.releaseAll(new LinkEndedError(outcome.kind === 'fatal' ? outcome.error : undefined));
       const correlation = remoteCorrelation(session.id, workspaceId);
@@ -195,7 +192,7 @@ export class RemoteSessionAttachService {
       const { error } = outcome;
       // A workspace is usually suspended because nobody uses it, and the next prompt resumes it. A running prompt has
       // reported the error itself.
-      if (!isFollowingTurn && error instanceof RemoteWorkspaceSuspendedError) return;
+      if (!isFollowed && error instanceof RemoteWorkspaceSuspendedError) return;
       const ended = `remote session '${correlation.remoteSessionName}' connection ended: ${loggedMessage(error)}`;
       log.error({ ...correlation }, ended, error);
       this.deps.onFailure(session, error);

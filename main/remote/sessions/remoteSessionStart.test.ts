@@ -10,6 +10,7 @@ import { newSessionRecord } from '@/main/sessions/sessionRecord';
 import type { GitService } from '@/main/workspace/git/gitService';
 import type { Session } from '@/shared/types/session';
 import { NorvexApiError } from '../api/norvexApiError';
+import type { ReadinessArgs } from '../worker/readiness';
 import { RepoDiscoveryService, resolveWorkspaceOriginBranch } from './repoDiscovery';
 import { RemoteSessionStartService } from './remoteSessionStart';
 
@@ -39,7 +40,7 @@ const makeDeps = () => ({
     getRemoteWorkspace: vi.fn(async () => ({ id: 'ws-1', name: 'One', uri: 'https://ws-1.test' })),
     exchangeWorkspaceToken: vi.fn(async () => ({ token: `token-${++tokens}` })),
   },
-  readiness: { waitForReady: vi.fn(async () => {}) },
+  readiness: { waitForReady: vi.fn(({ locate }: ReadinessArgs) => locate()) },
   worker: { createSession: vi.fn(async ({ name }: { name: string }) => ({ name })) },
   sessionStore: {
     async updateSession(_projectId: string, _id: string, patch: object) {

@@ -109,9 +109,9 @@ export class RemoteSessionStartService {
     this.report(session.id, { state: 'starting' });
     this.report(session.id, { state: 'provisioning', step: 'preparing' });
     const repo = projectFolder ? await this.discoverRepo(projectFolder) : null;
-    const { workspace, token } = await resolveWorkspaceLegs(this.deps, workspaceId, session.id, { resume: true });
+    const locate = () => resolveWorkspaceLegs(this.deps, workspaceId, session.id, { resume: true });
+    const { workspace } = await readiness.waitForReady({ workspaceId, locate, sessionId: session.id });
     const target = { workspaceUri: workspace.uri, workspaceId };
-    await readiness.waitForReady({ ...target, token, sessionId: session.id });
     const folder = await this.prepareFolder(session, workspaceId, repo);
     // A clone can take longer than the first token is valid.
     const freshToken = await exchangeToken(this.deps.workspaces, workspaceId, session.id);

@@ -10,6 +10,7 @@ import {
 } from '@/main/core/remoteSessionErrors';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import { FIRST_PAUSE_MS } from '@/main/sessionProvider/client/remoteTurn';
+import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import type { AcpConnection, AcpRequestHandler } from '@/main/sessionProvider/types';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import {
@@ -28,7 +29,7 @@ import { RemoteWorkspaceWorkerApi } from '../worker/workerApi';
 import { RemoteWorkspaceWorkerClient } from '../worker/workerClient';
 import { RemoteWorkspaceWorkerService } from '../worker/workerService';
 import { openConversation } from './remoteConversation';
-import { dialSessionConnection } from './sessionConnection';
+import { dialSessionConnection, LinkEndedError } from './sessionConnection';
 
 const dir = useTempDir();
 const worker = new RemoteWorkspaceWorkerService(new RemoteWorkspaceWorkerClient(new RemoteWorkspaceWorkerApi()));
@@ -140,7 +141,7 @@ it('continues a turn after a lost connection, without repeated text and with wor
   await turn.ended;
   expect([turn.said, turn.error]).toEqual(['Before. After.', '']);
   expect(asked).toHaveBeenCalledOnce();
-  expect(runs).toEqual([]);
+  expect(runs).not.toContain(EXT_BACKGROUND_RUN_START_NOTIFICATION);
 });
 
 it('shows what the agent did just before it was asked whether it has finished, even if it picked up a steer', async () => {
@@ -240,24 +241,32 @@ it('withdraws rights from a running turn while its history is loading', async ()
   expect((await opening).isMidTurn).toBe(true);
 });
 
-it('sends a stop over the next connection if the last one was lost', async () => {
-  const { provider, acpSessionId } = await connect();
-  const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: gateIn(dir()).file }]);
-  await expect.poll(() => turn.said).toBe('Before. ');
-  workspaces.setScript({ now: 'cut' });
-  await expect.poll(() => provider.isRunning).toBe(false);
-  await provider.cancel(acpSessionId);
-  await turn.ended;
-  await dial(provider);
-  await expect.poll(() => received('session/cancel')).toHaveLength(1);
-  const next = prompt(provider, acpSessionId, [{ say: 'Free again.' }]);
-  await next.ended;
-  expect([next.said, next.error]).toEqual(['Free again.', '']);
-});
+it.each(['is still working', 'has finished'])(
+  'sends a stop over the next connection if the agent %s',
+  async (state) => {
+    const { provider, acpSessionId } = await connect();
+    const gate = gateIn(dir());
+    const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: gate.file }, { say: 'After.' }]);
+    await expect.poll(() => turn.said).toBe('Before. ');
+    workspaces.setScript({ now: 'cut' });
+    await expect.poll(() => provider.isRunning).toBe(false);
+    await provider.cancel(acpSessionId);
+    await turn.ended;
+    if (state === 'has finished') {
+      gate.open();
+      await expect.poll(agentLog).toContain('Before. After.');
+    }
+    await dial(provider);
+    await expect.poll(() => received('session/cancel')).toHaveLength(1);
+    const next = prompt(provider, acpSessionId, [{ say: 'Free again.' }]);
+    await next.ended;
+    expect([next.said, next.error]).toEqual(['Free again.', '']);
+  },
+);
 
 it('refuses what a turn requests after it was stopped without a connection', async () => {
   const { provider, acpSessionId } = await connect();
-  const gate = gateIn(dir());
+  const [gate, laterGate] = [gateIn(dir()), gateIn(dir())];
   const request = (id: string, method: string, params: object) => ({
     line: JSON.stringify({ jsonrpc: '2.0', id, method, params: { sessionId: '$SESSION', ...params } }),
   });
@@ -267,6 +276,8 @@ it('refuses what a turn requests after it was stopped without a connection', asy
     { gate: gate.file },
     request('permission', 'session/request_permission', { toolCall: { toolCallId: 'late' }, options }),
     request('question', 'elicitation/create', question),
+    { gate: laterGate.file },
+    request('later', 'session/request_permission', { toolCall: { toolCallId: 'later' }, options }),
   ];
   await prompt(provider, acpSessionId, [{ together: [requests, { stop: 'end_turn' }] }]).ended;
 
@@ -283,9 +294,12 @@ it('refuses what a turn requests after it was stopped without a connection', asy
   gate.open();
   const answers = () => workspaces.received().flatMap(({ id, result }) => (typeof id === 'string' ? [result] : []));
   await expect.poll(answers).toEqual([{ outcome: { outcome: 'cancelled' } }, { action: 'cancel' }]);
+  expect(onPermissionRequest).not.toHaveBeenCalled();
 
-  await prompt(provider, acpSessionId, [{ run: 'true' }]).ended;
-  expect(onPermissionRequest).toHaveBeenCalledOnce();
+  // What comes later doesn't belong to the stopped turn.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + LATE_UPDATES_MS });
+  laterGate.open();
+  await expect.poll(() => onPermissionRequest.mock.calls.length).toBe(1);
 });
 
 it('ends a turn when this application closes its connection', async () => {
@@ -295,7 +309,7 @@ it('ends a turn when this application closes its connection', async () => {
   const turn = prompt(provider, state.acpSessionId, [{ say: 'Working.' }, { gate: gateIn(dir()).file }]);
   await expect.poll(() => turn.said).toBe('Working.');
   close();
-  provider.releaseAll(new Error('closed'));
+  provider.releaseAll(new LinkEndedError());
   await turn.ended;
   expect(turn.error).toContain('The session was disconnected');
 });

@@ -2,7 +2,9 @@
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionNotReadyError } from '@/main/core/remoteSessionErrors';
 import { logLifecycle, remoteCorrelation } from '../correlation';
+import type { WorkspaceLegs } from '../sessions/workspaceLegs';
 import { pause } from './pause';
+import { needsUser } from './reconnectSupervisor';
 import { isWorkerApiError } from './workerApi';
 import type { RemoteWorkspaceWorkerClient } from './workerClient';
 
@@ -10,11 +12,12 @@ const log = createLogger('remoteWorkspaces.readiness');
 
 const READINESS_TIMEOUT_MS = 10 * 60_000;
 const READINESS_POLL_INTERVAL_MS = 2000;
+const PROBES_PER_ADDRESS = 15;
 
 export interface ReadinessArgs {
-  workspaceUri: string;
   workspaceId: string;
-  token: string;
+  /** Called again and again, because a restarted workspace gets a new address. */
+  locate(): Promise<WorkspaceLegs>;
   /** The application's session id, for the log. */
   sessionId: string;
   /** Ends the wait, which then rejects with the abort reason. */
@@ -24,7 +27,9 @@ export interface ReadinessArgs {
 export class WorkspaceReadinessPoller {
   constructor(private readonly client: Pick<RemoteWorkspaceWorkerClient, 'probeWorkspaceReady'>) {}
 
-  async waitForReady({ workspaceUri, workspaceId, token, sessionId, signal }: ReadinessArgs): Promise<void> {
+  /** Returns the address at which the workspace is ready. */
+  async waitForReady({ workspaceId, locate, sessionId, signal }: ReadinessArgs): Promise<WorkspaceLegs> {
+    let legs = await locate();
     const started = Date.now();
     const remainingMs = () => started + READINESS_TIMEOUT_MS - Date.now();
     const report = (properties?: Record<string, unknown>) =>
@@ -36,13 +41,22 @@ export class WorkspaceReadinessPoller {
     while (remainingMs() > 0) {
       signal?.throwIfAborted();
       probes++;
-      const outcome = await this.probe(workspaceUri, token);
-      if (outcome.ready) return report({ ok: true, probes, waitedMs: Date.now() - started });
+      const outcome = await this.probe(legs);
+      if (outcome.ready) {
+        report({ ok: true, probes, waitedMs: Date.now() - started });
+        return legs;
+      }
       lastStatus = outcome.status ?? lastStatus;
       lastCause = outcome.cause ?? lastCause;
       if (remainingMs() <= 0) break;
       report({ probes, ...(outcome.cause ? { error: outcome.cause.name } : { status: outcome.status }) });
       await pause(Math.min(READINESS_POLL_INTERVAL_MS, remainingMs()), signal);
+      if (probes % PROBES_PER_ADDRESS === 0) {
+        legs = await locate().catch((error: unknown) => {
+          if (needsUser(error)) throw error;
+          return legs;
+        });
+      }
     }
     report({ ok: false, probes, waitedMs: Date.now() - started });
     const answered = lastStatus === undefined ? '' : ` (last probe answered ${lastStatus})`;
@@ -50,12 +64,9 @@ export class WorkspaceReadinessPoller {
     throw new RemoteSessionNotReadyError(message, lastCause);
   }
 
-  private async probe(
-    workspaceUri: string,
-    token: string,
-  ): Promise<{ ready: boolean; status?: number; cause?: Error }> {
+  private async probe({ workspace, token }: WorkspaceLegs) {
     try {
-      const status = await this.client.probeWorkspaceReady(workspaceUri, token);
+      const status = await this.client.probeWorkspaceReady(workspace.uri, token);
       return { ready: status >= 200 && status < 300, status };
     } catch (error) {
       // Other errors don't mean that the workspace is booting. An invalid address, for example, will never work.

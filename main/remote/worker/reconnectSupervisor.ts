@@ -40,8 +40,8 @@ export const closeForLog = (close: CloseRecord): Record<string, unknown> => ({
   classification: classifyFatalClose(close) ? 'fatal' : 'retryable',
 });
 
-/** The user is waiting for the first connection, so problems that only the user can solve are reported immediately. */
-const isInitialDialTerminal = (error: unknown): boolean =>
+/** True for problems that only the user can solve. They are reported immediately if the user is waiting. */
+export const needsUser = (error: unknown): boolean =>
   isTerminalError(error) ||
   error instanceof RemoteWorkspaceSuspendedError ||
   error instanceof RemoteSessionUnreachableError ||
@@ -65,7 +65,7 @@ export async function retryInitialDial<T>(
     try {
       return await dial(step);
     } catch (error) {
-      if (isInitialDialTerminal(error)) throw error;
+      if (needsUser(error)) throw error;
       lastError = asError(error);
     }
     await pause(Math.max(0, Math.min(delayFor(step), deadline - Date.now())), stopSignal);

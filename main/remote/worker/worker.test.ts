@@ -145,9 +145,12 @@ describe('a booting workspace', () => {
   beforeEach(() => void vi.useFakeTimers());
   afterEach(() => void vi.useRealTimers());
 
-  function waiting(probe: () => Promise<number>, signal?: AbortSignal) {
+  function waiting(probe: (uri: string) => Promise<number>, signal?: AbortSignal) {
+    let addresses = 1;
     const probeWorkspaceReady = vi.fn(probe);
-    const args = { workspaceUri: 'pod', workspaceId: 'w', token: 't', sessionId: 's', signal };
+    const workspace = { id: 'w', name: 'W', status: 'ACTIVE' } as const;
+    const locate = async () => ({ workspace: { ...workspace, uri: `pod ${addresses++}` }, token: 't' });
+    const args = { workspaceId: 'w', locate, sessionId: 's', signal };
     const ready = new WorkspaceReadinessPoller({ probeWorkspaceReady }).waitForReady(args).then(
       () => 'ready',
       (error: unknown) => error,
@@ -161,6 +164,12 @@ describe('a booting workspace', () => {
     await vi.advanceTimersByTimeAsync(4000);
     expect(await ready).toBe('ready');
     expect(probeWorkspaceReady).toHaveBeenCalledTimes(3);
+  });
+
+  it('is found at its new address if it is restarted', async () => {
+    const { ready } = waiting(async (uri) => (uri === 'pod 2' ? 204 : silent()));
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await ready).toBe('ready');
   });
 
   it.each<[string, () => Promise<number>, string]>([

@@ -49,7 +49,7 @@ export async function runSendMessageFlow(
 
   try {
     const answer = connection.prompt({ sessionId, prompt: contentBlocks });
-    const { stopReason } = await (tracker ? Promise.race([answer, tracker.closed]) : answer);
+    const { stopReason } = await (tracker ? Promise.race([answer, tracker.ended]) : answer);
 
     if (stopReason === 'cancelled' || stopReason === 'refusal') {
       tracker?.dispose();

@@ -68,7 +68,7 @@ export abstract class ProviderBase {
   protected readonly deps: AcpClientDeps;
   protected readonly trackersBySession = new Map<string, TurnCompleteTracker>();
   /** When each session's latest unprompted turn was stopped. Such turns have no tracker. */
-  private readonly runsStoppedAt = new Map<string, number>();
+  protected readonly runsStoppedAt = new Map<string, number>();
   protected readonly compactions = new Compactions({
     reportEnd: (sessionId, outcome) =>
       this.deps.callbacks.onExtNotification(sessionId, vendor.EXT_AGENT_ACTIVITY_NOTIFICATION, {

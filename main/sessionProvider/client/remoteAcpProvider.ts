@@ -4,13 +4,13 @@ import {
   type AgentCapabilities,
   type ClientApp,
   type ContentBlock,
-  type PromptResponse,
   RequestError,
   type SessionConfigOption,
   type SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
+import { unmatched } from '@/main/core/unmatched';
 import { STEER_INJECTED, type SteerResult } from '@/shared/acp/results';
 import {
   EXT_AGENT_ACTIVITY_NOTIFICATION,
@@ -35,6 +35,7 @@ import { cancelSessionTreeRequests, type HeldUpdate, rejectElicitations } from '
 import { MEMORY_UNSUPPORTED_STATUS, ProviderBase } from './providerBase';
 import { RemoteTurn } from './remoteTurn';
 import { isStreaming } from './streamActivity';
+import type { TurnCompleteTracker } from './turnCompleteTracker';
 
 const log = createLogger('remoteWorkspaces.remoteAcpProvider');
 
@@ -46,15 +47,6 @@ const KEEPS_WORKING = 'Agents in remote workspaces keep working without a connec
 /** What a request to load the conversation again needs. */
 type LoadedConversation = Pick<SessionState, 'acpSessionId' | 'cwd'>;
 
-/** The prompt whose turn is running. */
-interface RunningPrompt {
-  text: string;
-  /** How many earlier prompts and steers had the same text. */
-  earlier: number;
-  /** Ends the turn. Set if the agent can't do that itself, because the prompt's connection was lost. */
-  answer?(response: PromptResponse | Error): void;
-}
-
 export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProvider {
   /** The handlers of the agent's requests and notifications, for each new connection. */
   readonly client: ClientApp = buildClient(this.deps);
@@ -65,17 +57,18 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
    * The user's latest stop, until the agent is known to have received it. If the connection was already dead, the turn
    * is cancelled again over the next connection.
    */
-  private stop: { sentOver: AcpConnection | null; isRepeated?: boolean } | undefined;
-  private prompt: RunningPrompt | undefined;
+  private stop: { sentOver: AcpConnection | null } | undefined;
+  /** The latest prompt whose connection was lost before the agent's response. No other connection receives that. */
+  private unanswered: TurnCompleteTracker | undefined;
   /** The texts of all prompts and steers in the conversation. */
   prompts: string[] = [];
-  /** The number of `prompts` when the connection was lost. */
-  private knownPrompts = Infinity;
+  /** The `prompts` when the connection was lost. */
+  private knownPrompts: string[] = [];
   /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
   private isMidTurn = false;
-  private readonly remoteTurn = new RemoteTurn(
+  readonly remoteTurn = new RemoteTurn(
     () => this.isAgentIdle(),
-    () => this.turnOver(),
+    () => this.reportRunEnd(),
   );
   /** The conversation that the current connection has loaded. */
   private conversation: LoadedConversation | undefined;
@@ -89,17 +82,12 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   // ---- The connection
 
-  /** The agent repeats its open requests over a new connection, even if the user has stopped their turn meanwhile. */
-  protected override isStopped(sessionId: string): boolean {
-    return super.isStopped(sessionId) || (this.stop?.isRepeated === true && !this.prompt);
-  }
-
   /** Sets the connection when it is ready, or null when it was lost. */
   setConnection(connection: AcpConnection | null, agentCapabilities: AgentCapabilities | null = null): void {
     this.agentCapabilities = agentCapabilities;
     if (!connection) this.releaseRequests();
     if (connection === this.connection) return;
-    if (!connection) this.knownPrompts = this.prompts.length;
+    if (!connection) this.knownPrompts = this.prompts;
     this.connection = connection;
     this.reportLink();
   }
@@ -141,76 +129,81 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   releaseAll(error: Error): void {
     this.releaseRequests();
     this.reportLink(null);
-    this.remoteTurn.forget();
-    this.prompt?.answer?.(error);
-    this.prompt = undefined;
+    for (const prompt of this.trackersBySession.values()) prompt.end(error);
     this.deps.requestHandlersBySession.clear();
-    for (const sessionId of this.deps.streamRouter.sessionIds) this.reportRunEnd(sessionId, 'error');
+    this.reportRunEnd('error');
     for (const id of this.compactions.sessionIds) this.compactions.end(id, { errorMessage: error.message });
   }
 
   // ---- Turns that have lost their connection, and unprompted ones
 
-  /** Whether the agent is working on something that isn't a prompt of the current connection. */
-  get isFollowingTurn(): boolean {
-    return this.remoteTurn.isFollowed;
-  }
-
-  /** `isRunning` is what the agent reported when the conversation was loaded over a new connection. */
+  /**
+   * Call this for each new connection. Compares the history that it has loaded with what was known before. `isRunning`
+   * is what the agent reported at that time.
+   */
   continueTurn(conversation: LoadedConversation, isRunning: boolean): void {
     const { acpSessionId: sessionId } = conversation;
     this.conversation = conversation;
-    if (this.prompt && !this.hasReceived(this.prompt, sessionId, isRunning)) {
-      const error = Object.assign(new Error(NOT_DELIVERED), { data: { kind: 'stream_interrupted' } });
-      this.prompt.answer?.(error);
-      this.prompt = undefined;
+    const prompt = this.trackersBySession.get(sessionId);
+    const isLastMissing = unmatched(this.knownPrompts, this.prompts).at(-1) === this.knownPrompts.at(-1);
+    // The text alone doesn't show that the prompt was lost, because the agent may have replaced that of a command.
+    if (prompt && isLastMissing && !prompt.hasUpdates && (!isRunning || this.stop)) {
+      prompt.end(Object.assign(new Error(NOT_DELIVERED), { data: { kind: 'stream_interrupted' } }));
+      this.trackersBySession.delete(sessionId);
     }
-    const { prompt } = this;
-    if (isRunning && this.stop && !prompt) return this.repeatStop(this.requireConnection(), sessionId);
+    const hasPrompt = this.trackersBySession.has(sessionId);
+    if (isRunning && this.stop && !hasPrompt) return this.repeatStop(this.requireConnection(), sessionId);
     this.stop = undefined;
-    this.isMidTurn = isRunning && !prompt;
     const stream = this.deps.streamRouter.lookup(sessionId);
+    this.isMidTurn = isRunning && !stream;
     if (!stream) return;
-    // The agent may have picked up steers in the meantime. They are removed here because `follow` adds them again.
-    const known = prompt ? this.placeOf(prompt) + 1 : this.knownPrompts;
-    for (const text of this.prompts.splice(known)) stream.onUserToken?.(text);
-    if (!isRunning) this.turnOver();
-    else if (prompt) this.remoteTurn.resume(stream);
+    // The agent has picked these steers up in the meantime.
+    for (const text of unmatched(this.prompts, this.knownPrompts)) {
+      // `follow` adds it again.
+      this.forgetPrompt(text);
+      stream.onUserToken?.(text);
+    }
+    if (!isRunning) {
+      // Those that it hasn't used may have returned to the composer meanwhile.
+      this.forgetSteers(sessionId);
+      this.reportRunEnd();
+    } else if (hasPrompt) this.remoteTurn.resume(stream);
     else this.showTurn(sessionId);
   }
 
-  /** The history alone doesn't show this, because the agent may have replaced the text of a command. */
-  private hasReceived(prompt: RunningPrompt, sessionId: string, isRunning: boolean): boolean {
-    if (isRunning && !this.stop) return true;
-    return this.trackersBySession.get(sessionId)?.hasUpdates || this.placeOf(prompt) >= 0;
-  }
-
-  /** Returns the prompt's index in `prompts`, or -1 if the conversation doesn't contain it. */
-  private placeOf({ text, earlier }: RunningPrompt): number {
-    return this.prompts.flatMap((other, index) => (other === text ? index : []))[earlier] ?? -1;
-  }
-
-  /** Called when the agent has finished what it was doing when the connection was lost. */
-  private turnOver(): void {
-    this.remoteTurn.forget();
-    if (this.prompt) this.prompt.answer?.({ stopReason: 'end_turn' });
-    else if (this.conversation) this.reportRunEnd(this.conversation.acpSessionId);
+  private forgetPrompt(text: string): void {
+    this.prompts.splice(this.prompts.lastIndexOf(text), 1);
   }
 
   /**
-   * Call this for each new connection if the agent is working. Stops the turn unless the user hasn't, or unless the
-   * agent may be working on a later prompt.
+   * Sends the user's stop over a new connection if the agent may have missed it. Does nothing if the agent may be working
+   * on a later prompt.
    */
   repeatStop(connection: AcpConnection, sessionId: string): void {
     const { stop } = this;
-    if (!stop || this.prompt || stop.sentOver === connection) return;
-    this.stop = { sentOver: connection, isRepeated: true };
+    if (!stop || this.trackersBySession.has(sessionId)) return;
+    // The agent repeats its open requests after the history.
+    this.runsStoppedAt.set(sessionId, Date.now());
+    if (stop.sentOver === connection) return;
+    stop.sentOver = connection;
     connection.cancel({ sessionId }).catch((error: unknown) => log.warn('could not repeat the stop', error));
   }
 
   protected override beginRun(sessionId: string): void {
-    this.stop = undefined;
+    this.endEarlierWork();
     super.beginRun(sessionId);
+  }
+
+  protected override runEnded(sessionId: string): void {
+    this.endEarlierWork();
+    this.remoteTurn.forget();
+    super.runEnded(sessionId);
+  }
+
+  /** The agent does one thing at a time, so this also shows that it has finished an earlier prompt. */
+  private endEarlierWork(): void {
+    this.stop = undefined;
+    this.unanswered?.end({ stopReason: 'end_turn' });
   }
 
   private showTurn(sessionId: string): void {
@@ -251,12 +244,10 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     }
   }
 
-  protected override runEnded(sessionId: string): void {
-    this.remoteTurn.forget();
-    super.runEnded(sessionId);
-  }
-
-  private reportRunEnd(sessionId: string, stopReason = 'end_turn'): void {
+  /** Call this when the agent has finished whatever it was doing, or when nobody can follow it any longer. */
+  private reportRunEnd(stopReason = 'end_turn'): void {
+    const sessionId = this.conversation?.acpSessionId;
+    if (!sessionId) return;
     this.deps.callbacks.onExtNotification(sessionId, EXT_BACKGROUND_RUN_END_NOTIFICATION, { sessionId, stopReason });
   }
 
@@ -306,65 +297,58 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     const connection = this.requireConnection();
     this.remoteTurn.forget();
     const text = contentBlocks.flatMap((part) => (part.type === 'text' ? part.text : [])).join();
-    const running: RunningPrompt = { text, earlier: this.prompts.filter((other) => other === text).length };
-    this.prompt = running;
     this.prompts.push(text);
     let isRefused = false;
     const prompt: AcpConnection['prompt'] = async (params) => {
+      const tracker = this.trackersBySession.get(sessionId);
       try {
         return await connection.prompt(params);
       } catch (error) {
         isRefused = isAgentBusyError(error);
         // Only a busy agent doesn't add the prompt to the conversation.
-        if (isRefused) this.prompts.splice(this.prompts.lastIndexOf(text), 1);
+        if (isRefused) this.forgetPrompt(text);
         const isLinkLost = connection.signal.aborted && extractTurnErrorData(error).kind === 'transport_failure';
-        if (!isLinkLost || this.prompt !== running) throw error;
-        return await new Promise((resolve, reject) => {
-          running.answer = (response) => (response instanceof Error ? reject(response) : resolve(response));
-        });
+        if (!isLinkLost || !tracker || tracker.wasDisposed) throw error;
+        this.unanswered = tracker;
+        return await tracker.ended;
       } finally {
         if (!connection.signal.aborted) this.stop = undefined;
       }
     };
     const turn = isStreaming(callbacks) ? this.follow(callbacks, true) : callbacks;
     await this.runPrompt({ ...connection, prompt }, { sessionId, contentBlocks, callbacks: turn });
-    if (this.prompt === running) this.prompt = undefined;
     // The agent is still busy with something, for example because it takes long to stop. The user must be able to see
     // that, and to stop it.
     if (isRefused) this.showTurn(sessionId);
   }
 
-  /** If the connection is lost before the answer, the agent may have accepted the steer. Its conversation will show it. */
-  override async steer(sessionId: string, prompt: string): Promise<SteerResult> {
-    const { signal } = this.requireConnection();
+  /** Returns `otherwise` if the connection is lost before the response. */
+  private async unlessLost<T>(request: Promise<T>, otherwise: T): Promise<T> {
+    const { connection } = this;
     try {
-      return await super.steer(sessionId, prompt);
+      return await request;
     } catch (error) {
-      if (!signal.aborted) throw error;
-      return { status: STEER_INJECTED };
+      if (!connection?.signal.aborted) throw error;
+      return otherwise;
     }
+  }
+
+  /** If the connection is lost, the agent may have accepted the steer. Its conversation will show it. */
+  override steer(sessionId: string, prompt: string): Promise<SteerResult> {
+    return this.unlessLost(super.steer(sessionId, prompt), { status: STEER_INJECTED });
   }
 
   override async cancel(sessionId: string): Promise<void> {
     this.stop = { sentOver: this.connection };
     this.remoteTurn.forget();
-    const { prompt } = this;
-    this.prompt = undefined;
-    await super.cancel(sessionId);
-    prompt?.answer?.({ stopReason: 'cancelled' });
+    const cancelled = super.cancel(sessionId);
+    this.unanswered?.close();
+    await cancelled;
   }
 
   /** Without a connection, the choice isn't refused: the agent gets it over the next one. */
-  override async setSessionConfigOption(
-    params: SetConfigOptionParams,
-  ): Promise<SetSessionConfigOptionResponse | undefined> {
-    const { connection } = this;
-    try {
-      return await connection?.setSessionConfigOption(params);
-    } catch (error) {
-      if (!connection?.signal.aborted) throw error;
-      return undefined;
-    }
+  override setSessionConfigOption(params: SetConfigOptionParams): Promise<SetSessionConfigOptionResponse | undefined> {
+    return this.unlessLost(super.setSessionConfigOption(params), undefined);
   }
 
   /** A turn that continues without its prompt keeps its handler. */

@@ -28,6 +28,7 @@ export class RemoteTurn {
     onToolCallUpdate: (id, update) => this.track(id, update),
   };
 
+  /** Whether the agent is working on something that isn't a prompt of the current connection. */
   get isFollowed(): boolean {
     return this.timer !== undefined;
   }

@@ -1,5 +1,6 @@
 // Decides when a turn is over. Updates may still follow the response to a prompt, so the turn ends when the response
 // has arrived and the stream has been quiet for a while.
+import type { PromptResponse } from '@agentclientprotocol/sdk';
 
 /** How long the stream must be quiet after the last update. */
 export const IDLE_MS = 500;
@@ -16,10 +17,11 @@ export class TurnCompleteTracker {
   private idleTimer: NodeJS.Timeout | undefined;
   private graceTimer: NodeJS.Timeout | undefined;
   private completionWaiter: (() => void) | undefined;
-  private end: (() => void) | undefined;
-  /** Replaces the response, which may never arrive once the session was closed. */
-  readonly closed = new Promise<{ stopReason: 'cancelled' }>((resolve) => {
-    this.end = () => resolve({ stopReason: 'cancelled' });
+  /** Replaces the agent's response, which may never arrive. */
+  end!: (outcome: PromptResponse | Error) => void;
+  /** Settled by `end`. */
+  readonly ended = new Promise<PromptResponse>((resolve, reject) => {
+    this.end = (outcome) => (outcome instanceof Error ? reject(outcome) : resolve(outcome));
   });
 
   markResponseReceived(): void {
@@ -57,7 +59,7 @@ export class TurnCompleteTracker {
 
   close(): void {
     this.dispose();
-    this.end?.();
+    this.end({ stopReason: 'cancelled' });
   }
 
   get hasUpdates(): boolean {
