@@ -2,7 +2,7 @@
 // more files than everything else, and change constantly. The list leaves out names that some projects put under
 // version control.
 
-const IGNORED_FOLDERS = [
+const FS_WATCH_IGNORES = [
   ...['.git', '.hg', '.svn', '.jj'],
   ...['node_modules', 'bower_components', '.pnpm-store', '.venv', 'venv', '.terraform', '.direnv'],
   ...['.cache', '.parcel-cache', '.turbo', '.nx/cache', '.gradle', '.next', '.nuxt', '.svelte-kit'],
@@ -22,5 +22,5 @@ export const normalizeRelPath = (path: string): string =>
 
 export function isFsWatchIgnored(path: string): boolean {
   const inside = `/${normalizeRelPath(path)}/`;
-  return IGNORED_FOLDERS.some((name) => inside.includes(`/${name}/`));
+  return FS_WATCH_IGNORES.some((name) => inside.includes(`/${name}/`));
 }

@@ -5,6 +5,7 @@ import { createLogger } from '@/main/core/logging';
 import { ChangeReporter } from '@/main/core/watch/changeReporter';
 import type { SkillSummary } from '@/shared/types/skills';
 
+const SKILLS_IGNORED = /(^|[/\\])(node_modules|\.git)([/\\]|$)/;
 const DEBOUNCE_MS = 300;
 
 const log = createLogger('skillsWatcher');
@@ -25,15 +26,15 @@ export class SkillsWatcher {
   start(root: string): void {
     this.stop();
     const { skillsService, post, debounceMs = DEBOUNCE_MS } = this.deps;
-    let known: string | undefined;
+    let lastKey = '';
     const scan = async () => {
       try {
         const skills = await skillsService.list();
         const key = JSON.stringify(
           skills.map((skill) => [skill.dirName, skill.name, skill.description, skill.updatedAt]),
         );
-        if (key === known || reporter !== this.reporter) return;
-        known = key;
+        if (key === lastKey || reporter !== this.reporter) return;
+        lastKey = key;
         post({ type: 'skillsChanged', skills });
       } catch (error) {
         log.warn('scan failed', error);
@@ -41,8 +42,8 @@ export class SkillsWatcher {
     };
     const reporter = new ChangeReporter({ debounceMs, report: scan });
     this.reporter = reporter;
-    const isIgnored = (folder: string) => /(^|[/\\])(node_modules|\.git)$/.test(folder);
-    void reporter.watch(root, { isIgnored })?.then(() => reporter.schedule('.'));
+    const isIgnored = (folder: string) => SKILLS_IGNORED.test(folder);
+    void reporter.subscribeTo(root, { isIgnored })?.then(() => reporter.schedule('.'));
   }
 
   stop(): void {

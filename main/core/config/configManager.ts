@@ -232,7 +232,7 @@ export class ConfigManager {
   // ---- External changes
 
   watchConfig(): void {
-    void this.reporter.watch(this.getConfigPath())?.then(() => this.getFreshConfig());
+    void this.reporter.subscribeTo(this.getConfigPath())?.then(() => this.getFreshConfig());
   }
 
   /**

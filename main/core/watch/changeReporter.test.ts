@@ -1,6 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { isFsWatchIgnored } from '@/shared/utils/watchIgnores';
 import { useTempDir } from '@/test/support/tempDir';
 import { ChangeReporter } from './changeReporter';
 
@@ -66,7 +68,7 @@ it('watches no subfolders if the user has used up what the system allows, and re
     return watcher;
   }) as unknown as typeof fs.watch);
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  void reporter.watch(dir(), { isIgnored: () => false });
+  void reporter.subscribeTo(dir(), { isIgnored: () => false });
   for (const [attempt, delay] of [10_000, 20_000, 40_000].entries()) {
     await expect.poll(() => warn.mock.calls.length).toBe(attempt + 1);
     change('change', 'page.html');
@@ -86,19 +88,55 @@ it('never accesses a drive that does not respond', async () => {
     vi.spyOn(fs, 'watch'),
     ...(['readdir', 'readlink', 'realpath', 'stat'] as const).map((name) => vi.spyOn(fs.promises, name)),
   ];
-  await reporter.watch(dir(), { isIgnored: () => false });
+  await reporter.subscribeTo(dir(), { isIgnored: () => false });
   const accessed = accesses.flatMap(({ mock }) => mock.calls.map(([place]) => place));
   expect(accessed).toContain(path.join(dir(), 'src'));
   expect(accessed).not.toContain(drive);
 });
 
-it('reports nothing inside ignored folders on systems that watch them too', async () => {
+it('follows links that lead to themselves only as often as the system does', async () => {
+  const at = (name: number) => path.join(dir(), `${name}`);
+  fs.symlinkSync('.', at(0));
+  // The last one stands for a billion steps.
+  for (let name = 1; name <= 30; name++) fs.symlinkSync(`${name - 1}/${name - 1}`, at(name));
+  await reporter.subscribeTo(at(30));
+});
+
+it('does not end so many watches at once that the system drops the events of others', async () => {
+  const folders = Array.from({ length: 20_000 }, (_, index) => ({ name: `${index}`, isDirectory: () => true }));
+  vi.spyOn(fs.promises, 'readdir')
+    .mockResolvedValueOnce(folders as never)
+    .mockResolvedValue([]);
+  let running = 0;
+  /** Each watch that ends causes an event, which waits until this process is no longer busy. */
+  let waiting = 0;
+  let most = 0;
+  const end = () => {
+    running--;
+    if (waiting++ === 0) void setImmediate().then(() => (waiting = 0));
+    most = Math.max(most, waiting);
+  };
+  vi.spyOn(fs, 'watch').mockImplementation(() => {
+    running++;
+    return { close: end, on: vi.fn().mockReturnThis() } as never;
+  });
+  await reporter.subscribeTo(dir(), { isIgnored: () => false });
+  expect(running).toBeGreaterThan(20_000);
+  reporter.dispose();
+  await expect.poll(() => running).toBe(0);
+  expect(most).toBeLessThan(16_384);
+});
+
+it('watches as little as possible on macOS, where each watch sees everything inside its folder', async () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   vi.resetModules();
   const { ChangeReporter: Reporter } = await import('./changeReporter');
   const watch = vi.spyOn(fs, 'watch').mockReturnValue({ close() {}, on: vi.fn().mockReturnThis() } as never);
   reporter = new Reporter({ debounceMs: 300, report: (paths) => reports.push(paths) });
-  await reporter.watch(dir(), { isIgnored: (folder) => path.basename(folder) === 'node_modules' });
+  fs.mkdirSync(path.join(dir(), 'project'));
+  fs.symlinkSync('project', path.join(dir(), 'link'));
+  await reporter.subscribeTo(path.join(dir(), 'link'), { isIgnored: isFsWatchIgnored });
+  expect(watch.mock.calls.map(([place]) => place)).toEqual([dir(), path.join(dir(), 'project')]);
   const onEvent = watch.mock.lastCall!.at(-1) as unknown as fs.WatchListener<string>;
   for (const file of ['app/node_modules/react/index.js', 'app/src/index.js']) onEvent('change', file);
   await vi.advanceTimersByTimeAsync(300);

@@ -34,7 +34,7 @@ export class ChangeReporter {
    * Resolves when the watch has begun or failed. What was read before that may be outdated, so read it again or schedule
    * a report. Returns undefined if the path is already watched.
    */
-  watch(path: string, { as, ...options }: WatchOptions = {}): Promise<void> | undefined {
+  subscribeTo(path: string, { as, ...options }: WatchOptions = {}): Promise<void> | undefined {
     if (this.isDisposed || this.watches.has(path)) return undefined;
     const watch = new PathWatch(path, (changed) => this.schedule(changed && (as ?? changed)), options);
     this.watches.set(path, { watch, everything: as ?? '.' });

@@ -2,6 +2,7 @@
 // or replaced, need no special treatment, because `update` compares the watched folders with those on the disk.
 import fs from 'node:fs';
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { backoffLadder } from '@/main/core/backoffLadder';
 import { hasSystemCode } from '@/main/core/errors';
 import { inBatches } from '@/main/core/inBatches';
@@ -14,8 +15,16 @@ const RETRY_MAX_DELAY_MS = 60_000;
 /** On Linux, a watch only sees the entries of one folder. */
 const SEES_SUBFOLDERS = process.platform !== 'linux';
 
+/**
+ * On macOS, the system watches a path and not a folder, so it also sees a folder that takes the place of another one.
+ * But each watch wakes this process for every change below its folder.
+ */
+const WATCHES_PATHS = process.platform === 'darwin';
+
 /** While 16,384 events are waiting for this process, Linux drops all further ones without saying so. */
 const MAX_WAITING_EVENTS = 16_000;
+/** Each watch that ends causes an event, so they end in groups of this size. */
+const CLOSED_AT_ONCE = 1000;
 
 /** As many as Linux follows. */
 const MAX_LINKS = 40;
@@ -24,8 +33,8 @@ const log = createLogger('pathWatch');
 
 export interface PathWatchOptions {
   /**
-   * Whether to leave out a folder inside the path, with everything below it. The folder's own path is relative. Without
-   * this function, no subfolders are watched.
+   * Whether to leave out a folder because of its relative path. It must also return true for everything inside such a
+   * folder. Without this function, no subfolders are watched.
    */
   isIgnored?(folder: string): boolean;
   /** Absolute paths of further folders to leave out. */
@@ -53,9 +62,11 @@ export class PathWatch {
   private renamed = new Set<string>();
   private mustBegin = true;
   private target = '';
+  private linkCount = 0;
   private ignored: string[] = [];
-  private readonly retryDelays = backoffLadder(RETRY_BASE_DELAY_MS, RETRY_MAX_DELAY_MS);
-  private retryTimer: NodeJS.Timeout | undefined;
+  private setupFailed = false;
+  private readonly rearmLadder = backoffLadder(RETRY_BASE_DELAY_MS, RETRY_MAX_DELAY_MS);
+  private rearmTimer: NodeJS.Timeout | undefined;
   private isDisposed = false;
 
   /** `onEvent` says that `update` has something to do. It receives the relative path of the change, if that is known. */
@@ -72,32 +83,22 @@ export class PathWatch {
    * have been missed, because the watch has only just begun.
    */
   async update(): Promise<boolean> {
-    if (this.retryTimer) return false;
+    if (this.rearmTimer) return false;
     const { mustBegin, renamed } = this;
     this.mustBegin = false;
     this.renamed = new Set();
     try {
       if (mustBegin) await this.begin();
-      else this.closeFolders(renamed);
+      else await this.closeReplaced(renamed);
       await this.watchSubfolders(mustBegin ? ['.'] : [...new Set(Array.from(renamed, path.dirname))]);
-      this.retryDelays.reset();
-      return mustBegin;
     } catch (error) {
-      if (this.isDisposed) return false;
-      const retryMs = this.retryDelays.next();
-      log.warn({ dir: this.path, retryMs }, 'watch setup failed', error);
-      this.retryTimer = setTimeout(() => {
-        this.retryTimer = undefined;
-        this.beginAgain();
-      }, retryMs);
-      // The subfolders count towards the user's limit, and other programs may need that.
-      for (const [folder, watcher] of this.folders) {
-        if (folder === '.') continue;
-        watcher.close();
-        this.folders.delete(folder);
-      }
+      if (!this.isDisposed) await this.rearm(error);
       return false;
     }
+    if (this.setupFailed) log.info({ dir: this.path }, 'watch recovered');
+    this.setupFailed = false;
+    this.rearmLadder.reset();
+    return mustBegin;
   }
 
   readonly beginAgain = (): void => {
@@ -108,18 +109,27 @@ export class PathWatch {
   dispose(): void {
     this.isDisposed = true;
     running.delete(this);
-    clearTimeout(this.retryTimer);
-    this.close();
+    clearTimeout(this.rearmTimer);
+    void this.close();
   }
 
-  private close(): void {
-    for (const watcher of [...this.steps.splice(0), ...this.folders.values()]) watcher.close();
-    this.folders.clear();
+  /** Until the next attempt, only the path itself is watched. */
+  private async rearm(error: unknown): Promise<void> {
+    const retryMs = this.rearmLadder.next();
+    log.warn({ dir: this.path, retryMs }, 'watch setup failed', error);
+    this.setupFailed = true;
+    this.rearmTimer = setTimeout(() => {
+      this.rearmTimer = undefined;
+      this.beginAgain();
+    }, retryMs);
+    // The subfolders count towards the user's limit, and other programs may need that.
+    await this.closeFolders((folder) => folder !== '.');
   }
 
   private async begin(): Promise<void> {
-    this.close();
+    await this.close();
     await requireResponsive(this.path);
+    this.linkCount = 0;
     this.target = await this.follow(this.path);
     const { isIgnored, ignoredFolders = [] } = this.options;
     const real = await Promise.all(ignoredFolders.map((folder) => fs.promises.realpath(folder).catch(() => folder)));
@@ -129,27 +139,30 @@ export class PathWatch {
   }
 
   /** Returns where a path leads, and watches each step on the way. */
-  private async follow(file: string, links = 0): Promise<string> {
+  private async follow(file: string): Promise<string> {
     const { root, dir, base } = path.parse(file);
     if (file === root) return root;
-    const parent = await this.follow(dir, links);
-    const watcher = this.open(parent, (kind, name) => {
-      if (kind === 'rename' && name === base) this.beginAgain();
+    const parent = await this.follow(dir);
+    const place = path.join(parent, base);
+    if (!WATCHES_PATHS || !(await isFolder(place))) this.watchStep(parent, base);
+    const link = this.linkCount < MAX_LINKS && (await fs.promises.readlink(place).catch(() => null));
+    if (!link) return place;
+    this.linkCount++;
+    // This is not `path.resolve`, because a name before ".." may be a link too.
+    return this.follow(path.isAbsolute(link) ? link : `${parent}/${link}`);
+  }
+
+  private watchStep(folder: string, name: string): void {
+    const watcher = this.open(folder, (kind, changed) => {
+      if (kind === 'rename' && changed === name) this.beginAgain();
     });
     if (watcher) this.steps.push(watcher);
-    const place = path.join(parent, base);
-    const link = links < MAX_LINKS && (await fs.promises.readlink(place).catch(() => null));
-    return link ? this.follow(path.resolve(parent, link), links + 1) : place;
   }
 
   /** Another folder may have taken the place of each of these ones, so their watches are outdated. */
-  private closeFolders(renamed: ReadonlySet<string>): void {
-    if (!Array.from(renamed).some((name) => this.folders.has(name))) return;
-    for (const [folder, watcher] of this.folders) {
-      if (!isWithin(folder, renamed)) continue;
-      watcher.close();
-      this.folders.delete(folder);
-    }
+  private async closeReplaced(renamed: ReadonlySet<string>): Promise<void> {
+    const replaced = new Set([...renamed].filter((name) => this.folders.has(name)));
+    if (replaced.size > 0) await this.closeFolders((folder) => isWithin(folder, replaced));
   }
 
   /** Watches the new folders in these ones, and everything below. */
@@ -159,7 +172,7 @@ export class PathWatch {
   }
 
   private async watchNewIn(parent: string): Promise<string[]> {
-    // Its own parent finds it again if there is one.
+    // A new folder is found in its own parent.
     if (!this.folders.has(parent)) return [];
     const place = path.join(this.target, parent);
     const entries = await fs.promises.readdir(place, { withFileTypes: true }).catch(() => []);
@@ -170,10 +183,8 @@ export class PathWatch {
   }
 
   private ignores(folder: string): boolean {
-    if (folder === '.') return false;
     const isInside = (outer: string) => folder === outer || folder.startsWith(outer + path.sep);
-    if (this.options.isIgnored?.(folder) !== false || this.ignored.some(isInside)) return true;
-    return SEES_SUBFOLDERS && this.ignores(path.dirname(folder));
+    return folder !== '.' && (this.options.isIgnored?.(folder) !== false || this.ignored.some(isInside));
   }
 
   private watchFolder(folder: string): boolean {
@@ -193,7 +204,7 @@ export class PathWatch {
 
   /** Returns undefined if there is nothing, or nothing that the user may read. */
   private open(place: string, listener: fs.WatchListener<string>, recursive = false): fs.FSWatcher | undefined {
-    if (this.isDisposed || this.retryTimer) return undefined;
+    if (this.isDisposed || this.rearmTimer) return undefined;
     try {
       return fs.watch(place, { persistent: false, recursive }, listener).on('error', this.beginAgain);
     } catch (error) {
@@ -202,7 +213,27 @@ export class PathWatch {
       return undefined;
     }
   }
+
+  private async close(): Promise<void> {
+    for (const watcher of this.steps.splice(0)) watcher.close();
+    await this.closeFolders(() => true);
+  }
+
+  private async closeFolders(isOutdated: (folder: string) => boolean): Promise<void> {
+    const outdated = [...this.folders].filter(([folder]) => isOutdated(folder));
+    for (const [folder] of outdated) this.folders.delete(folder);
+    for (const [index, [, watcher]] of outdated.entries()) {
+      if (index % CLOSED_AT_ONCE === CLOSED_AT_ONCE - 1) await nextTurn();
+      watcher.close();
+    }
+  }
 }
+
+const isFolder = (place: string): Promise<boolean> =>
+  fs.promises.lstat(place).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
 
 const isWithin = (folder: string, outer: ReadonlySet<string>): boolean =>
   folder !== '.' && (outer.has(folder) || isWithin(path.dirname(folder), outer));

@@ -8,7 +8,8 @@ const MAX_ENTRIES = 5000;
 /** Folders of tools and build output, and files created by the desktop. */
 const SKIPPED_NAMES = new Set(['.git', 'node_modules', 'out', 'dist', '.DS_Store', 'e2e']);
 
-export const isSkipped = (file: string): boolean => SKIPPED_NAMES.has(path.basename(file));
+/** Expects a path relative to the session's folder. */
+export const isSkipped = (file: string): boolean => file.split(path.sep).some((name) => SKIPPED_NAMES.has(name));
 
 /** Returns the files in the folder and its subfolders, nearest to the top first, and ignores links. */
 export function listFiles(root: string): string[] {

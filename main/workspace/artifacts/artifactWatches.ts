@@ -9,7 +9,7 @@ import type { ArtifactService } from './artifactService';
 import { isSkipped } from './artifactTree';
 
 /** A page is written in many steps, so changes are reported once they pause for this long. */
-const DEBOUNCE_MS = 150;
+const WATCH_DEBOUNCE_MS = 150;
 
 const log = createLogger('artifacts');
 
@@ -42,10 +42,10 @@ export class ArtifactWatches {
       if (update !== lastUpdate || !this.watches.has(watch)) return;
       this.emit({ type: 'artifactChanged', artifacts, preview, sessionId });
     };
-    const reporter = new ChangeReporter({ debounceMs: DEBOUNCE_MS, report: sendUpdate });
+    const reporter = new ChangeReporter({ debounceMs: WATCH_DEBOUNCE_MS, report: sendUpdate });
     const watch: Watch = { root, sessionId, reporter };
     this.watches.add(watch);
-    await reporter.watch(root, { isIgnored: isSkipped });
+    await reporter.subscribeTo(root, { isIgnored: isSkipped });
     await sendUpdate();
   }
 

@@ -32,7 +32,7 @@ export class HtmlPreviewWatcher {
     const file = root ? resolveContainedPath(root, page.relPath) : null;
     if (!file) return null;
     const reporter = new ChangeReporter({ debounceMs: 300, report: onChange });
-    void reporter.watch(file)?.then(async () => {
+    void reporter.subscribeTo(file)?.then(async () => {
       if (await wasSavedSince(file, loadedAt)) reporter.schedule('.');
     });
     this.reporters.add(reporter);

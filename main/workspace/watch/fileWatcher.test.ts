@@ -74,9 +74,13 @@ it('reports what is behind links by the paths that the page uses, also after a l
   write('checkout/.env');
   fs.symlinkSync('build1', at('checkout/dist'));
   for (const name of ['.env', 'dist']) fs.symlinkSync(at('checkout', name), at('project', name));
+  write('releases/shared.css');
+  write('releases/v1/a.css');
+  fs.symlinkSync('../releases/v1', at('checkout/latest'));
+  fs.symlinkSync('../checkout/latest/../shared.css', at('project/shared.css'));
   fs.symlinkSync('project', at('link'));
   await watch(at('link'));
-  const shown = ['.env', 'dist', 'dist/assets/a.css'];
+  const shown = ['.env', 'dist', 'dist/assets/a.css', 'shared.css'];
   for (const name of shown) await watcher.followLink(at('link'), name);
   await expect.poll(() => reported(at('link'))).toEqual(shown);
   for (const [change, ...expected] of [
@@ -91,6 +95,7 @@ it('reports what is behind links by the paths that the page uses, also after a l
       'dist/assets/a.css',
     ],
     [() => write('checkout/build2/assets/a.css'), 'dist/assets/a.css'],
+    [() => write('releases/shared.css'), 'shared.css'],
     [() => write('project/src/inner/a.ts'), 'src/inner/a.ts'],
   ] as const) {
     events = [];

@@ -31,17 +31,17 @@ export class FileWatcher extends WatcherBase {
       const [folder, target] = await Promise.all([fs.realpath(cwd), fs.realpath(shown)]);
       if (path.relative(folder, target) === relativePath) return;
       const reporter = this.reporterOf(cwd);
-      await reporter?.watch(shown, { as: relativePath })?.then(() => reporter.schedule(relativePath));
+      await reporter?.subscribeTo(shown, { as: relativePath })?.then(() => reporter.schedule(relativePath));
     } catch {
       // The file is missing, or its drive doesn't respond.
     }
   }
 
-  protected override begin(cwd: string): ChangeReporter {
+  protected override attachSubscriptions(cwd: string): ChangeReporter {
     const report = (paths?: string[]) => this.emit({ type: 'filesChanged', cwd, ...(paths && { paths }) });
     const reporter = new ChangeReporter({ debounceMs: 300, report });
     const options = { isIgnored: isFsWatchIgnored, ignoredFolders: this.ownFolders };
-    void reporter.watch(cwd, options)?.then(() => reporter.schedule('.'));
+    void reporter.subscribeTo(cwd, options)?.then(() => reporter.schedule('.'));
     return reporter;
   }
 }

@@ -5,32 +5,40 @@ import { ChangeReporter } from '@/main/core/watch/changeReporter';
 import { ask, findGitDir } from '../git/askGit';
 import { WatcherBase } from './watcherBase';
 
-/** These files say what is checked out, staged and fetched. */
-const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD'];
+/**
+ * These files say what is checked out, staged and fetched. In git's newer format for branches, the last one changes with
+ * every commit.
+ */
+const STATE_FILES = ['HEAD', 'index', 'FETCH_HEAD', 'reftable/tables.list'];
 
-/** Git has two formats for branches, each with its own folder. */
+/** Each format for branches has its own folder. */
 const isWithoutBranches = (folder: string) => !/^(refs|reftable)\b/.test(folder);
 
+/** Stands for the repository itself. Another one may have taken its place. */
+const REPOSITORY = '.git';
+
 /** Every `git status` locks the index. That can't change a branch, and listing thousands of them takes a moment. */
-const isOfIndex = (file: string) => file === 'index' || file === 'index.lock';
+const CHANGE_NO_BRANCH = [REPOSITORY, 'index', 'index.lock'];
 
 export class RepoStateWatcher extends WatcherBase {
   /** Call this when there may be a repository where there was none, even if the folder already belonged to another. */
   lookAgain(cwd: string): void {
-    this.reporterOf(cwd)?.schedule('.');
+    this.reporterOf(cwd)?.schedule(REPOSITORY);
   }
 
-  protected override begin(cwd: string): ChangeReporter {
+  protected override attachSubscriptions(cwd: string): ChangeReporter {
     let found: Awaited<ReturnType<typeof findGitDir>>;
     let branches: string | null = null;
     let known: string | undefined;
     const compare = async (paths?: string[]) => {
-      if (!paths) found = await findGitDir(cwd);
+      if (!paths || paths.includes(REPOSITORY)) found = await findGitDir(cwd);
       if (!found) return;
       const { gitDir, refsDir } = found;
-      for (const dir of [gitDir, refsDir])
-        void reporter.watch(dir, { isIgnored: isWithoutBranches })?.then(() => reporter.schedule('.'));
-      if (!paths?.every(isOfIndex)) branches = (await listBranches(cwd)) ?? branches;
+      const begun = [gitDir, refsDir].flatMap(
+        (dir) => reporter.subscribeTo(dir, { isIgnored: isWithoutBranches }) ?? [],
+      );
+      if (begun.length > 0) return void Promise.all(begun).then(() => reporter.schedule('.'));
+      if (!paths?.every((file) => CHANGE_NO_BRANCH.includes(file))) branches = (await listBranches(cwd)) ?? branches;
       const versions = await Promise.all(STATE_FILES.map((name) => versionOf(path.join(gitDir, name))));
       const state = [gitDir, ...versions, branches].join('\n');
       if (state !== known) this.emit({ type: 'repoStateChanged', cwd });

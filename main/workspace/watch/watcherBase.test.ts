@@ -7,7 +7,7 @@ let begun: string[];
 let ended: string[];
 
 class TestWatcher extends WatcherBase {
-  protected override begin(cwd: string): ChangeReporter {
+  protected override attachSubscriptions(cwd: string): ChangeReporter {
     begun.push(cwd);
     const reporter = new ChangeReporter({ debounceMs: 300, report: () => {} });
     vi.spyOn(reporter, 'dispose').mockImplementation(() => void ended.push(cwd));

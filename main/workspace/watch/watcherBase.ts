@@ -16,12 +16,12 @@ export abstract class WatcherBase {
 
   constructor(protected readonly emit: Emit) {}
 
-  protected abstract begin(cwd: string): ChangeReporter;
+  protected abstract attachSubscriptions(cwd: string): ChangeReporter;
 
   /** Each call needs a matching `stop`. */
   watch(cwd: string): void {
     if (!cwd) return;
-    const entry = this.entries.get(cwd) ?? { refCount: 0, reporter: this.begin(cwd) };
+    const entry = this.entries.get(cwd) ?? { refCount: 0, reporter: this.attachSubscriptions(cwd) };
     this.entries.set(cwd, entry);
     entry.refCount++;
     clearTimeout(entry.graceTimer);
