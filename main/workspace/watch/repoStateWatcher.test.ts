@@ -75,4 +75,7 @@ it("reports branches in git's newer format", async ({ skip }) => {
   await expect.poll(() => reports.length).toBe(1);
   await expectReport('-C', repository, 'commit', '--allow-empty', '--message=first');
   await expectReport('-C', repository, 'branch', 'feature/one');
+  await expectReport('-C', repository, 'checkout', '--detach');
+  await expectReport('-C', repository, 'commit', '--allow-empty', '--message=second');
+  await expectReport('-C', repository, 'reset', '--soft', 'HEAD~1');
 });
