@@ -42,8 +42,7 @@ export class SkillsWatcher {
     };
     const reporter = new ChangeReporter({ debounceMs, report: scan });
     this.reporter = reporter;
-    const isIgnored = (folder: string) => SKILLS_IGNORED.test(folder);
-    void reporter.subscribeTo(root, { isIgnored })?.then(() => reporter.schedule('.'));
+    void reporter.subscribeTo(root, { isIgnored: (folder) => SKILLS_IGNORED.test(folder) });
   }
 
   stop(): void {

@@ -232,7 +232,8 @@ export class ConfigManager {
   // ---- External changes
 
   watchConfig(): void {
-    void this.reporter.subscribeTo(this.getConfigPath())?.then(() => this.getFreshConfig());
+    const file = this.getConfigPath();
+    void this.reporter.subscribeTo(file, { isOutdated: () => !this.isUpToDate(file) });
   }
 
   /**

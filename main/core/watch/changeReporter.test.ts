@@ -68,7 +68,7 @@ it('watches no subfolders if the user has used up what the system allows, and re
     return watcher;
   }) as unknown as typeof fs.watch);
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  void reporter.subscribeTo(dir(), { isIgnored: () => false });
+  void reporter.subscribeTo(dir(), { isIgnored: () => false, isOutdated: () => false });
   for (const [attempt, delay] of [10_000, 20_000, 40_000].entries()) {
     await expect.poll(() => warn.mock.calls.length).toBe(attempt + 1);
     change('change', 'page.html');
@@ -135,7 +135,7 @@ it('watches as little as possible on macOS, where each watch sees everything ins
   reporter = new Reporter({ debounceMs: 300, report: (paths) => reports.push(paths) });
   fs.mkdirSync(path.join(dir(), 'project'));
   fs.symlinkSync('project', path.join(dir(), 'link'));
-  await reporter.subscribeTo(path.join(dir(), 'link'), { isIgnored: isFsWatchIgnored });
+  await reporter.subscribeTo(path.join(dir(), 'link'), { isIgnored: isFsWatchIgnored, isOutdated: () => false });
   expect(watch.mock.calls.map(([place]) => place)).toEqual([dir(), path.join(dir(), 'project')]);
   const onEvent = watch.mock.lastCall!.at(-1) as unknown as fs.WatchListener<string>;
   for (const file of ['app/node_modules/react/index.js', 'app/src/index.js']) onEvent('change', file);

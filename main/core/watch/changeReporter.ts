@@ -14,9 +14,14 @@ interface ReporterDeps {
   report(paths?: string[]): unknown;
 }
 
-interface WatchOptions extends PathWatchOptions {
+interface SubscribeOptions extends PathWatchOptions {
   /** Reports every change under this path. */
   as?: string;
+  /**
+   * Whether the path may have changed since it was read last. This is called when the watch has begun, because earlier
+   * changes were missed. Without this function, everything is reported then.
+   */
+  isOutdated?(): boolean | Promise<boolean>;
 }
 
 export class ChangeReporter {
@@ -30,15 +35,17 @@ export class ChangeReporter {
 
   constructor(private readonly deps: ReporterDeps) {}
 
-  /**
-   * Resolves when the watch has begun or failed. What was read before that may be outdated, so read it again or schedule
-   * a report. Returns undefined if the path is already watched.
-   */
-  subscribeTo(path: string, { as, ...options }: WatchOptions = {}): Promise<void> | undefined {
+  /** Resolves when the watch has begun or failed. Returns undefined if the path is already watched. */
+  subscribeTo(path: string, options: SubscribeOptions = {}): Promise<void> | undefined {
     if (this.isDisposed || this.watches.has(path)) return undefined;
+    const { as, isOutdated = () => true } = options;
+    const everything = as ?? '.';
     const watch = new PathWatch(path, (changed) => this.schedule(changed && (as ?? changed)), options);
-    this.watches.set(path, { watch, everything: as ?? '.' });
-    return this.inTurn(() => watch.update());
+    this.watches.set(path, { watch, everything });
+    return this.inTurn(async () => {
+      await watch.update();
+      if (await isOutdated()) this.schedule(everything);
+    });
   }
 
   /** Without a path, something is only reported if a watch has to begin again. */

@@ -45,7 +45,7 @@ export class ArtifactWatches {
     const reporter = new ChangeReporter({ debounceMs: WATCH_DEBOUNCE_MS, report: sendUpdate });
     const watch: Watch = { root, sessionId, reporter };
     this.watches.add(watch);
-    await reporter.subscribeTo(root, { isIgnored: isSkipped });
+    await reporter.subscribeTo(root, { isIgnored: isSkipped, isOutdated: () => false });
     await sendUpdate();
   }
 

@@ -32,9 +32,7 @@ export class HtmlPreviewWatcher {
     const file = root ? resolveContainedPath(root, page.relPath) : null;
     if (!file) return null;
     const reporter = new ChangeReporter({ debounceMs: 300, report: onChange });
-    void reporter.subscribeTo(file)?.then(async () => {
-      if (await wasSavedSince(file, loadedAt)) reporter.schedule('.');
-    });
+    void reporter.subscribeTo(file, { isOutdated: () => wasSavedSince(file, loadedAt) });
     this.reporters.add(reporter);
     return () => {
       reporter.dispose();

@@ -30,8 +30,7 @@ export class FileWatcher extends WatcherBase {
       await requireResponsiveFile(shown, cwd);
       const [folder, target] = await Promise.all([fs.realpath(cwd), fs.realpath(shown)]);
       if (path.relative(folder, target) === relativePath) return;
-      const reporter = this.reporterOf(cwd);
-      await reporter?.subscribeTo(shown, { as: relativePath })?.then(() => reporter.schedule(relativePath));
+      await this.reporterOf(cwd)?.subscribeTo(shown, { as: relativePath });
     } catch {
       // The file is missing, or its drive doesn't respond.
     }
@@ -40,8 +39,7 @@ export class FileWatcher extends WatcherBase {
   protected override attachSubscriptions(cwd: string): ChangeReporter {
     const report = (paths?: string[]) => this.emit({ type: 'filesChanged', cwd, ...(paths && { paths }) });
     const reporter = new ChangeReporter({ debounceMs: 300, report });
-    const options = { isIgnored: isFsWatchIgnored, ignoredFolders: this.ownFolders };
-    void reporter.subscribeTo(cwd, options)?.then(() => reporter.schedule('.'));
+    void reporter.subscribeTo(cwd, { isIgnored: isFsWatchIgnored, ignoredFolders: this.ownFolders });
     return reporter;
   }
 }

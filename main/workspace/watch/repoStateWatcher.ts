@@ -34,10 +34,11 @@ export class RepoStateWatcher extends WatcherBase {
       if (!paths || paths.includes(REPOSITORY)) found = await findGitDir(cwd);
       if (!found) return;
       const { gitDir, refsDir } = found;
-      const begun = [gitDir, refsDir].flatMap(
-        (dir) => reporter.subscribeTo(dir, { isIgnored: isWithoutBranches }) ?? [],
+      const areNew = [gitDir, refsDir].map(
+        (dir) => reporter.subscribeTo(dir, { isIgnored: isWithoutBranches }) !== undefined,
       );
-      if (begun.length > 0) return void Promise.all(begun).then(() => reporter.schedule('.'));
+      // The report that follows compares everything.
+      if (areNew.includes(true)) return;
       if (!paths?.every((file) => CHANGE_NO_BRANCH.includes(file))) branches = (await listBranches(cwd)) ?? branches;
       const versions = await Promise.all(STATE_FILES.map((name) => versionOf(path.join(gitDir, name))));
       const state = [gitDir, ...versions, branches].join('\n');
