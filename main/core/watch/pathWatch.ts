@@ -144,7 +144,8 @@ export class PathWatch {
     if (file === root) return root;
     const parent = await this.follow(dir);
     const place = path.join(parent, base);
-    if (!WATCHES_PATHS || !(await isFolder(place))) this.watchStep(parent, base);
+    const isSeen = WATCHES_PATHS && (await fs.promises.lstat(place).catch(() => null))?.isDirectory();
+    if (!isSeen) this.watchStep(parent, base);
     const link = this.linkCount < MAX_LINKS && (await fs.promises.readlink(place).catch(() => null));
     if (!link) return place;
     this.linkCount++;
@@ -172,7 +173,7 @@ export class PathWatch {
   }
 
   private async watchNewIn(parent: string): Promise<string[]> {
-    // A new folder is found in its own parent.
+    // This folder is ignored, gone, or so new that it is found in its own parent.
     if (!this.folders.has(parent)) return [];
     const place = path.join(this.target, parent);
     const entries = await fs.promises.readdir(place, { withFileTypes: true }).catch(() => []);
@@ -228,12 +229,6 @@ export class PathWatch {
     }
   }
 }
-
-const isFolder = (place: string): Promise<boolean> =>
-  fs.promises.lstat(place).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  );
 
 const isWithin = (folder: string, outer: ReadonlySet<string>): boolean =>
   folder !== '.' && (outer.has(folder) || isWithin(path.dirname(folder), outer));
