@@ -1,7 +1,10 @@
+import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import path from 'node:path';
 import { inspect } from 'node:util';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
+import { isRunning } from '@/test/support/processes';
 import { useTempDir } from '@/test/support/tempDir';
 import type { TerminalExit } from '../types';
 import { TerminalManager, type TerminalExitEvent, type TerminalOutputEvent } from './terminalManager';
@@ -74,7 +77,6 @@ it('drops the oldest lines, and then all new output, once the limit is exceeded'
 
 it('distinguishes a command that cannot start from one that was killed', async () => {
   const missing = run('/no/such/program', { args: ['x'] });
-  // The background process keeps the output open, so the exit is only noticed when that process has ended too.
   const killed = run('sleep 30 & wait');
   const wait = ended(killed);
   expect(await ended(missing)).toEqual({ exitCode: -1, signal: 'SPAWN_ERROR' });
@@ -82,6 +84,20 @@ it('distinguishes a command that cannot start from one that was killed', async (
   expect(manager.get(killed)).toBeUndefined();
   expect(await wait).toEqual({ exitCode: -1, signal: 'SIGTERM' });
   expect(exits).toHaveLength(2);
+});
+
+it('leaves a server running in the background until the application exits', async () => {
+  const gate = gateIn(dir());
+  const served = path.join(dir(), 'served');
+  const id = run(`(${gate.command}; echo request; touch ${served}; sleep 30) & echo $!`);
+  expect(await ended(id)).toEqual({ exitCode: 0 });
+  const pid = Number(manager.get(id)?.output);
+  manager.release(id);
+  gate.open();
+  await expect.poll(() => existsSync(served)).toBe(true);
+  expect(isRunning(pid)).toBe(true);
+  await manager.dispose();
+  await expect.poll(() => isRunning(pid)).toBe(false);
 });
 
 it('kills a command that ignores SIGTERM before the application exits', async () => {

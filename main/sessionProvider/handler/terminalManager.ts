@@ -1,5 +1,6 @@
 // Runs the shell commands that the agent requests, keeps their output up to a limit, and reports it to the window.
 import { spawn, type ChildProcess } from 'node:child_process';
+import { childExit } from '@/main/core/childExit';
 import { createLogger } from '@/main/core/logging';
 import { endWithApplication, OWN_GROUP, stopProcessGroup } from '@/main/core/processGroup';
 import type { TerminalExit } from '../types';
@@ -52,6 +53,8 @@ export interface TerminalExitEvent {
 
 export class TerminalManager {
   private readonly terminals = new Map<string, TerminalEntry>();
+  /** Commands that are running, or that have left programs in the background. */
+  private readonly running = new Set<ChildProcess>();
   /** Commands that are being terminated and haven't exited yet. */
   private readonly endings = new Set<Promise<void>>();
   private nextTerminalId = 1;
@@ -75,6 +78,8 @@ export class TerminalManager {
       ...OWN_GROUP,
     });
     endWithApplication(proc);
+    this.running.add(proc);
+    proc.once('close', () => this.running.delete(proc));
     const entry: TerminalEntry = {
       proc,
       output: '',
@@ -101,7 +106,10 @@ export class TerminalManager {
       log.error('spawn error', error.code);
       this.settle(terminalId, entry, -1, 'SPAWN_ERROR');
     });
-    proc.on('close', (code, signal) => this.settle(terminalId, entry, code ?? -1, signal));
+    childExit(proc).then(
+      (code) => this.settle(terminalId, entry, code ?? -1, proc.signalCode),
+      () => this.running.delete(proc),
+    );
     return terminalId;
   }
 
@@ -109,11 +117,14 @@ export class TerminalManager {
     return this.terminals.get(terminalId);
   }
 
-  /** Ends the command and forgets it. Callers that are already waiting for its exit still get an answer. */
+  /**
+   * Ends the command and forgets it. Callers that are already waiting for its exit still get an answer. If the command
+   * has exited, the programs that it has left in the background continue.
+   */
   kill(terminalId: string): void {
     const entry = this.terminals.get(terminalId);
     if (!entry) return;
-    this.terminate(entry);
+    if (entry.exitCode === null) this.terminate(entry.proc);
     this.terminals.delete(terminalId);
   }
 
@@ -129,11 +140,10 @@ export class TerminalManager {
     this.exitSink = listener;
   }
 
+  /** Ends all commands, and the programs that they have left in the background. */
   cleanup(): void {
-    for (const [terminalId, entry] of this.terminals) {
-      this.terminate(entry);
-      this.settle(terminalId, entry, -1, 'SIGTERM');
-    }
+    for (const proc of this.running) this.terminate(proc);
+    for (const [terminalId, entry] of this.terminals) this.settle(terminalId, entry, -1, 'SIGTERM');
     this.terminals.clear();
   }
 
@@ -143,8 +153,8 @@ export class TerminalManager {
     await Promise.all(this.endings);
   }
 
-  private terminate({ proc, exitCode }: TerminalEntry): void {
-    if (exitCode !== null) return;
+  private terminate(proc: ChildProcess): void {
+    this.running.delete(proc);
     const ending = stopProcessGroup(proc).finally(() => this.endings.delete(ending));
     this.endings.add(ending);
   }
