@@ -316,11 +316,11 @@ it('ends a turn when this application closes its connection', async () => {
 
 /** From now on, the connection accepts messages, but the agent doesn't receive them. */
 function loseMessages(provider: RemoteAcpProvider): AbortSignal {
-  const connection = provider.connection!;
-  const { signal } = connection;
+  const { connection } = provider;
+  const { signal } = connection!;
   const lost = Object.assign(new Error('lost'), { data: { kind: 'transport_failure' } });
   const prompt = () => new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(lost)));
-  provider.connection = { ...connection, cancel: async () => {}, prompt };
+  Object.assign(connection!, { cancel: async () => {}, prompt });
   return signal;
 }
 

@@ -4,7 +4,7 @@ import { RemoteSessionNotReadyError } from '@/main/core/remoteSessionErrors';
 import { logLifecycle, remoteCorrelation } from '../correlation';
 import type { WorkspaceLegs } from '../sessions/workspaceLegs';
 import { pause } from './pause';
-import { needsUser } from './reconnectSupervisor';
+import { isInitialDialTerminal } from './reconnectSupervisor';
 import { isWorkerApiError } from './workerApi';
 import type { RemoteWorkspaceWorkerClient } from './workerClient';
 
@@ -53,7 +53,7 @@ export class WorkspaceReadinessPoller {
       await pause(Math.min(READINESS_POLL_INTERVAL_MS, remainingMs()), signal);
       if (probes % PROBES_PER_ADDRESS === 0) {
         legs = await locate().catch((error: unknown) => {
-          if (needsUser(error)) throw error;
+          if (isInitialDialTerminal(error)) throw error;
           return legs;
         });
       }

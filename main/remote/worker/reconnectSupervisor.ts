@@ -41,7 +41,7 @@ export const closeForLog = (close: CloseRecord): Record<string, unknown> => ({
 });
 
 /** True for problems that only the user can solve. They are reported immediately if the user is waiting. */
-export const needsUser = (error: unknown): boolean =>
+export const isInitialDialTerminal = (error: unknown): boolean =>
   isTerminalError(error) ||
   error instanceof RemoteWorkspaceSuspendedError ||
   error instanceof RemoteSessionUnreachableError ||
@@ -65,7 +65,7 @@ export async function retryInitialDial<T>(
     try {
       return await dial(step);
     } catch (error) {
-      if (needsUser(error)) throw error;
+      if (isInitialDialTerminal(error)) throw error;
       lastError = asError(error);
     }
     await pause(Math.max(0, Math.min(delayFor(step), deadline - Date.now())), stopSignal);

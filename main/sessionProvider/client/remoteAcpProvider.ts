@@ -4,6 +4,7 @@ import {
   type AgentCapabilities,
   type ClientApp,
   type ContentBlock,
+  type PromptResponse,
   RequestError,
   type SessionConfigOption,
   type SetSessionConfigOptionResponse,
@@ -144,35 +145,27 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   continueTurn(conversation: LoadedConversation, isRunning: boolean): void {
     const { acpSessionId: sessionId } = conversation;
     this.conversation = conversation;
-    const prompt = this.trackersBySession.get(sessionId);
-    const isLastMissing = unmatched(this.knownPrompts, this.prompts).at(-1) === this.knownPrompts.at(-1);
-    // The text alone doesn't show that the prompt was lost, because the agent may have replaced that of a command.
-    if (prompt && isLastMissing && !prompt.hasUpdates && (!isRunning || this.stop)) {
-      prompt.end(Object.assign(new Error(NOT_DELIVERED), { data: { kind: 'stream_interrupted' } }));
-      this.trackersBySession.delete(sessionId);
+    const { prompts, knownPrompts } = this;
+    const isLastMissing = unmatched(knownPrompts, prompts).at(-1) === knownPrompts.at(-1);
+    // The agent may have replaced the text of a command. But then the history isn't shorter.
+    if (isLastMissing && prompts.length < knownPrompts.length && !this.unanswered?.hasUpdates)
+      this.endUnanswered(Object.assign(new Error(NOT_DELIVERED), { data: { kind: 'stream_interrupted' } }));
+    if (this.stop && !this.unanswered) {
+      // An idle agent also needs it, to forget the steers that it hasn't picked up.
+      this.repeatStop(this.requireConnection(), sessionId);
+      if (isRunning) return;
     }
-    const hasPrompt = this.trackersBySession.has(sessionId);
-    if (isRunning && this.stop && !hasPrompt) return this.repeatStop(this.requireConnection(), sessionId);
     this.stop = undefined;
     const stream = this.deps.streamRouter.lookup(sessionId);
     this.isMidTurn = isRunning && !stream;
     if (!stream) return;
-    // The agent has picked these steers up in the meantime.
-    for (const text of unmatched(this.prompts, this.knownPrompts)) {
-      // `follow` adds it again.
-      this.forgetPrompt(text);
-      stream.onUserToken?.(text);
-    }
-    if (!isRunning) {
-      // Those that it hasn't used may have returned to the composer meanwhile.
-      this.forgetSteers(sessionId);
-      this.reportRunEnd();
-    } else if (hasPrompt) this.remoteTurn.resume(stream);
+    // The agent has picked these steers up in the meantime. `follow` adds them again.
+    const used = unmatched(prompts, knownPrompts);
+    this.prompts = unmatched(prompts, used);
+    for (const text of used) stream.onUserToken?.(text);
+    if (!isRunning) this.reportRunEnd();
+    else if (this.unanswered) this.remoteTurn.resume(stream);
     else this.showTurn(sessionId);
-  }
-
-  private forgetPrompt(text: string): void {
-    this.prompts.splice(this.prompts.lastIndexOf(text), 1);
   }
 
   /**
@@ -181,7 +174,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
    */
   repeatStop(connection: AcpConnection, sessionId: string): void {
     const { stop } = this;
-    if (!stop || this.trackersBySession.has(sessionId)) return;
+    if (!stop || this.unanswered) return;
     // The agent repeats its open requests after the history.
     this.runsStoppedAt.set(sessionId, Date.now());
     if (stop.sentOver === connection) return;
@@ -203,7 +196,12 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   /** The agent does one thing at a time, so this also shows that it has finished an earlier prompt. */
   private endEarlierWork(): void {
     this.stop = undefined;
-    this.unanswered?.end({ stopReason: 'end_turn' });
+    this.endUnanswered({ stopReason: 'end_turn' });
+  }
+
+  private endUnanswered(outcome: PromptResponse | Error): void {
+    this.unanswered?.end(outcome);
+    this.unanswered = undefined;
   }
 
   private showTurn(sessionId: string): void {
@@ -306,7 +304,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       } catch (error) {
         isRefused = isAgentBusyError(error);
         // Only a busy agent doesn't add the prompt to the conversation.
-        if (isRefused) this.forgetPrompt(text);
+        if (isRefused) this.prompts = unmatched(this.prompts, [text]);
         const isLinkLost = connection.signal.aborted && extractTurnErrorData(error).kind === 'transport_failure';
         if (!isLinkLost || !tracker || tracker.wasDisposed) throw error;
         this.unanswered = tracker;
@@ -342,7 +340,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.stop = { sentOver: this.connection };
     this.remoteTurn.forget();
     const cancelled = super.cancel(sessionId);
-    this.unanswered?.close();
+    this.endUnanswered({ stopReason: 'cancelled' });
     await cancelled;
   }
 
