@@ -146,9 +146,12 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     const { acpSessionId: sessionId } = conversation;
     this.conversation = conversation;
     const { prompts, knownPrompts } = this;
-    const isLastMissing = unmatched(knownPrompts, prompts).at(-1) === knownPrompts.at(-1);
-    // The agent may have replaced the text of a command. But then the history isn't shorter.
-    if (isLastMissing && prompts.length < knownPrompts.length && !this.unanswered?.hasUpdates)
+    const missing = unmatched(knownPrompts, prompts);
+    const added = unmatched(prompts, knownPrompts);
+    // A prompt can also be missing because the agent has replaced its text, or because it consists of images.
+    const isShorter = missing.filter((text) => text !== '').length > added.length;
+    const isLastMissing = missing.at(-1) === knownPrompts.at(-1);
+    if (isLastMissing && (isShorter || !isRunning) && !this.unanswered?.hasUpdates)
       this.endUnanswered(Object.assign(new Error(NOT_DELIVERED), { data: { kind: 'stream_interrupted' } }));
     if (this.stop && !this.unanswered) {
       // An idle agent also needs it, to forget the steers that it hasn't picked up.
@@ -160,9 +163,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.isMidTurn = isRunning && !stream;
     if (!stream) return;
     // The agent has picked these steers up in the meantime. `follow` adds them again.
-    const used = unmatched(prompts, knownPrompts);
-    this.prompts = unmatched(prompts, used);
-    for (const text of used) stream.onUserToken?.(text);
+    this.prompts = unmatched(prompts, added);
+    for (const text of added) stream.onUserToken?.(text);
     if (!isRunning) this.reportRunEnd();
     else if (this.unanswered) this.remoteTurn.resume(stream);
     else this.showTurn(sessionId);
