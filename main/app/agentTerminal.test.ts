@@ -34,7 +34,7 @@ const received = (method: string) =>
 
 /** Performs the same steps as the page. */
 async function toTerminal(): Promise<void> {
-  await main.ask('updateSession', (await stored()).projectId, id, { codeMode: 'cli' });
+  await main.ask('updateSession', '', id, { codeMode: 'cli' });
   await main.ask('cancelAcpSession', id);
   await main.ask('invalidateAcpSession', id);
 }
@@ -148,17 +148,6 @@ it('adds the folder and the conversation id that the agent reports to the sessio
   await main.next('sessionMetasChanged', ({ sessions }) =>
     sessions.some((session) => session.id === id && session.acpSessionId === acpSessionId && session.cwd === cwd),
   );
-});
-
-it('continues a conversation whose project is behind a symbolic link', async () => {
-  fs.mkdirSync(path.join(dir(), 'shop'));
-  fs.symlinkSync('shop', path.join(dir(), 'link'));
-  const { id: projectId } = await main.ask('createProject', { name: 'Shop', folderPath: path.join(dir(), 'link') });
-  id = (await main.ask('newSession', undefined, 'code', { isWorktree: false, projectId })).sessionId;
-  await send('One');
-  await toTerminal();
-  await openTerminal();
-  await expect.poll(shown).toContain('You wrote: “One”');
 });
 
 it('passes the prompt to the agent again if the agent exited before receiving it', async () => {

@@ -1,6 +1,5 @@
 // Lets the user trust a project's folder, and releases a session from the agent so that it can continue in a terminal.
 import { z } from 'zod';
-import { realPath } from '@/main/core/realPath';
 import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import { projectFolder } from './projectFolder';
@@ -50,8 +49,7 @@ async function trustPaths(
   if (!folder) throw new Error(`Project not found or has no folderPath: ${projectId}`);
   // The agent reads this folder. If the folder doesn't respond, every chat would hang together with the agent.
   await requireResponsive(folder);
-  const paths = (await gitService.isRepo(folder)) ? [folder, worktreeService.worktreeAnchorFor(folder)] : [folder];
-  return Promise.all(paths.map(realPath));
+  return (await gitService.isRepo(folder)) ? [folder, worktreeService.worktreeAnchorFor(folder)] : [folder];
 }
 
 async function combinedTrust(

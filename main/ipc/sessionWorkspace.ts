@@ -2,7 +2,6 @@
 // in its record.
 import { errorMessage } from '@/main/core/errors';
 import { isAppQuitting } from '@/main/core/quitting';
-import { realPath } from '@/main/core/realPath';
 import type { SessionFolder } from '@/main/orchestration/sessionCwd';
 import type { SessionStartDecision } from '@/main/sessionProvider/handler/handlerTypes';
 import { sessionArtifactDir } from '@/shared/constants/paths';
@@ -41,8 +40,6 @@ async function resolveSessionCwd(services: IpcServices, session: Session): Promi
   // Look this up first, because the project may be deleted in the meantime.
   const repoPath = await projectFolder(projectStore, session.projectId);
   const folder = await sessionCwdResolver.resolve(session);
-  // An agent in a terminal knows only the real path of its folder. It looks for the conversation under that name.
-  if (session.scope === 'code' && !hasCwd(session)) folder.cwd = await realPath(folder.cwd);
   const placed = await keepCwd(services, session, folder);
   if (placed) return placed;
   // The session was deleted before its worktree existed, so nothing else removes the worktree.
