@@ -15,6 +15,8 @@ import {
 const BOTTOM_EPSILON_PX = 2;
 /** If the content grows by more than this, the view jumps instead of gliding. */
 const FOLLOW_SNAP_PX = 80;
+/** A distance this small is closed at once. */
+const FOLLOW_LAND_PX = 1.5;
 const FOLLOW_TAU_MS = 50;
 const MAX_GLIDE_STEP_MS = 250;
 /** After this time, a card that the user opened has its final height. */
@@ -123,7 +125,7 @@ export class TailFollower {
    */
   jumpTo(part: Element, inset: number): void {
     this.#announceJump();
-    this.#leaveEnd('stay');
+    this.#leaveTail('stay');
     const { scroller } = this;
     let last = performance.now();
     let movedAt = last;
@@ -198,10 +200,10 @@ export class TailFollower {
     if (this.#aim !== 'follow') this.#endGlide();
     this.#heldUntil = performance.now() + BROWSER_SCROLLS_MS;
     if (!this.#overflows) return;
-    if (intent.type === 'scrollbar') this.#leaveEnd('return');
+    if (intent.type === 'scrollbar') this.#leaveTail('return');
     else if (intent.direction === 'up') {
       const isShort = intent.type !== 'key' && intent.distance < SCROLL_INTENT_THRESHOLD_PX;
-      if (this.#aim !== 'follow' || !isShort) this.#leaveEnd('stay');
+      if (this.#aim !== 'follow' || !isShort) this.#leaveTail('stay');
     } else {
       if (intent.type === 'wheel') {
         // The first turn after one upwards doesn't count, because the browser may not have scrolled up yet.
@@ -222,14 +224,14 @@ export class TailFollower {
   #noteClick(target: EventTarget | null): void {
     this.#heldUntil = performance.now() + DOUBLE_CLICK_MS;
     if (this.#aim !== 'follow' || !(target instanceof Element) || !target.closest('[aria-expanded="false"]')) return;
-    this.#leaveEnd('stay');
+    this.#leaveTail('stay');
     this.#cardOpens = setTimeout(() => {
       if (this.#aim === 'stay') this.#aim = 'return';
       this.#settle();
     }, CARD_OPENS_MS);
   }
 
-  #leaveEnd(aim: 'stay' | 'return'): void {
+  #leaveTail(aim: 'stay' | 'return'): void {
     this.#endGlide();
     clearTimeout(this.#cardOpens);
     this.#arrivesUntil = 0;
@@ -255,7 +257,7 @@ export class TailFollower {
       const isByBrowser = isArriving || width !== followed.width || content < followed.content || view > followed.view;
       if (isByBrowser || top > followed.top) followed.top = top;
       // The user has moved the focus, followed a link or dragged a selection, for example.
-      else if (top <= followed.top - SCROLL_INTENT_THRESHOLD_PX) this.#leaveEnd('return');
+      else if (top <= followed.top - SCROLL_INTENT_THRESHOLD_PX) this.#leaveTail('return');
     }
     this.#reportDistance();
   }
@@ -284,7 +286,7 @@ export class TailFollower {
     const now = performance.now();
     const rest = this.#distance;
     const isHeld = now < this.#heldUntil || scroller.matches(':active');
-    const isNear = rest > BOTTOM_EPSILON_PX && rest <= glidesUpTo;
+    const isNear = rest > FOLLOW_LAND_PX && rest <= glidesUpTo;
     // If the view's height has changed, something below the conversation grew or shrank. The text then moves with it,
     // without a glide.
     const isSameView = scroller.clientHeight === this.#followed.view;
