@@ -14,10 +14,10 @@ import { assertNoSymlinks, assertSafeSkillName, unsafeSkillDir } from './skillGu
 const isMarkdown = (name: string): boolean => /\.md$/i.test(name);
 
 /**
- * Every skill's file is called SKILL.md, and many repositories keep theirs in a folder called "skill". Returns this name
- * without the number that browsers add after the first download. Undefined for any other name.
+ * Every skill's file is called SKILL.md, and many repositories keep theirs in a folder called "skill". After the first
+ * download, browsers add a number to this name.
  */
-const usualName = (folder: string): string | undefined => /^(skill)[-\s\d()]*$/i.exec(folder)?.[1];
+const hasUsualName = (folder: string): boolean => /^skill[-\s\d()]*$/i.test(folder);
 
 /** Also true for a linked file. The installation then rejects it with a reason. */
 const containsSkillFile = (dir: string): Promise<boolean> =>
@@ -59,14 +59,14 @@ export class SkillInstall {
   private async addFolder(dir: string): Promise<void> {
     const text = await readValidSkillFile(path.join(dir, SKILL_FILENAME));
     await assertNoSymlinks(dir);
-    const folder = this.folderFor(path.basename(dir), text);
+    const folder = await this.folderFor('folder', path.basename(dir), text);
     await this.place(folder, text, (target) => fs.cp(dir, target, { recursive: true }));
   }
 
   private async addFile(file: string): Promise<void> {
     if (!isMarkdown(file)) throw new Error('Not a markdown file');
     const text = await readValidSkillFile(file);
-    const folder = this.folderFor(path.basename(file).slice(0, -'.md'.length), text);
+    const folder = await this.folderFor('file', path.basename(file).slice(0, -'.md'.length), text);
     await this.place(folder, text, async (target) => {
       await fs.mkdir(target);
       await fs.copyFile(file, path.join(target, SKILL_FILENAME));
@@ -77,12 +77,14 @@ export class SkillInstall {
    * The folder keeps the name of what the user selected. But a skill with the usual name gets a folder of its own,
    * unless it is another version of an installed skill.
    */
-  private folderFor(own: string, text: string): string {
-    const usual = usualName(own);
-    if (usual === undefined) return own;
+  private async folderFor(selected: 'file' | 'folder', own: string, text: string): Promise<string> {
+    if (!hasUsualName(own)) return own;
     const holder = this.folderWith(parseFrontmatterFields(text).name);
-    // A single file called SKILL.md must not replace a folder called "skill", which may contain scripts.
-    if (holder !== undefined && usualName(holder) === usual) return holder;
+    if (holder !== undefined && hasUsualName(holder)) {
+      const files = await fs.readdir(path.join(this.skillsDir, holder));
+      // A single file can't replace a skill that also has scripts.
+      if (selected === 'folder' || files.length === 1) return holder;
+    }
     let free = own;
     for (let number = 2; existsSync(path.join(this.skillsDir, free)); number++) free = `${own}-${number}`;
     return free;

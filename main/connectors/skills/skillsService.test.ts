@@ -123,14 +123,24 @@ describe('an install', () => {
     });
   });
 
-  it('of a folder called "skill" replaces no other skill, and is not replaced by a single file', async () => {
+  it('of a folder called "skill" replaces only its older version, and no single file deletes its scripts', async () => {
     const [one, two] = ['one', 'two'].map((name) => writeSkill(inHome(`${name}/skill`), name)) as [string, string];
-    const folders = [one, two, two].map(path.dirname);
-    expect(await service.install([...folders, two])).toEqual({
+    write(path.join(path.dirname(two), 'script.sh'));
+    const loose = write(inHome('skill.md'), skill('two'));
+    expect(await service.install([...[one, two, two].map(path.dirname), two, loose])).toEqual({
       added: ['skill', 'skill-2', 'skill-2'],
-      errors: [{ path: two, message: 'a skill named "two" is already installed (in "skill-2")' }],
+      errors: [two, loose].map((file) => ({
+        path: file,
+        message: 'a skill named "two" is already installed (in "skill-2")',
+      })),
     });
-    expect(await service.list()).toMatchObject([{ name: 'one' }, { name: 'two' }]);
+    expect(filesIn(inSkills())).toEqual([
+      'skill',
+      'skill-2',
+      'skill-2/SKILL.md',
+      'skill-2/script.sh',
+      'skill/SKILL.md',
+    ]);
   });
 
   it('that was interrupted leaves one complete skill and nothing else', async () => {

@@ -1,6 +1,7 @@
 // The search overlay, opened with Ctrl+K or Cmd+K. It finds conversations by their text and scrolls to the hit.
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { latinKey } from '@/shared/utils/latinKey';
 import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -10,7 +11,7 @@ import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { HitRow } from './HitRow';
-import { openSearchHit, type OpenGuards } from './openSearchHit';
+import { openSearchHit } from './openSearchHit';
 import { useSessionSearch } from './useSessionSearch';
 
 const setOpen = (open: boolean): void => useUiStore.getState().setSearchOpen(open);
@@ -33,8 +34,6 @@ export function SessionSearchOverlay() {
   useSearchShortcut();
   const open = useUiStore((state) => state.searchOpen);
   const { onCloseAutoFocus } = useExitToConversation(open, () => setOpen(false));
-  const busy = useRef(false);
-  const [busyHit, setBusyHit] = useState<string>();
   return (
     <Dialog open={open} onOpenChange={setOpen}>
       <DialogContent
@@ -51,14 +50,19 @@ export function SessionSearchOverlay() {
         )}
       >
         <DialogTitle className="sr-only">Search sessions</DialogTitle>
-        <SearchPanel busy={busy} busyHit={busyHit} setBusyHit={setBusyHit} />
+        <SearchPanel />
       </DialogContent>
     </Dialog>
   );
 }
 
 /** Mounted only while the overlay is open, so that each search starts empty. */
-function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | undefined }) {
+function SearchPanel() {
+  const isOpen = useRef(true);
+  useEffect(() => () => void (isOpen.current = false), []);
+  const busy = useRef(false);
+  const [busyHit, setBusyHit] = useState<string>();
+  const open = (hit: SessionSearchHit) => void openSearchHit(hit, { isOpen, busy, setBusyHit });
   const [query, setQuery] = useState('');
   const { status, hits, error, isAnswered } = useSessionSearch(query);
   const notice = status === 'done' && hits.length === 0 ? 'No results' : error;
@@ -77,7 +81,7 @@ function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | un
   // of the previous results.
   const isAwaited = useRef(false);
   const onAnswer = useEffectEvent(() => {
-    if (isAwaited.current && hits[0]) void openSearchHit(hits[0], guards);
+    if (isAwaited.current && hits[0]) open(hits[0]);
     isAwaited.current = false;
   });
   useEffect(() => {
@@ -90,7 +94,7 @@ function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | un
     isAwaited.current = event.key === 'Enter' && !isAnswered && chosen?.hits !== hits;
     if (event.key === 'ArrowDown') activate(Math.max(0, Math.min(active + 1, hits.length - 1)));
     else if (event.key === 'ArrowUp') activate(Math.max(0, active - 1));
-    else if (event.key === 'Enter' && hit && !isAwaited.current) void openSearchHit(hit, guards);
+    else if (event.key === 'Enter' && hit && !isAwaited.current) open(hit);
     else return;
     event.preventDefault();
   }
@@ -137,7 +141,7 @@ function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | un
                 hit={hit}
                 active={index === active}
                 busy={hit.harnessSessionId === busyHit}
-                onOpen={() => void openSearchHit(hit, guards)}
+                onOpen={() => open(hit)}
                 onActivate={() => index !== active && activate(index)}
               />
             ))}

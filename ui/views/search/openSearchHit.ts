@@ -17,14 +17,16 @@ function reportOpenFailure(error: unknown): void {
   showToast('error', (error instanceof Error && error.message) || 'could not open session');
 }
 
-export interface OpenGuards {
+interface OpenSearch {
+  /** False once the user has closed this search. They may have begun another one since. */
+  isOpen: RefObject<boolean>;
   /** Allows only one conversation to be opened at a time. */
   busy: RefObject<boolean>;
   /** Called with the agent's id of the conversation that is being opened. */
   setBusyHit(harnessSessionId: string | undefined): void;
 }
 
-export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }: OpenGuards): Promise<void> {
+export async function openSearchHit(hit: SessionSearchHit, { isOpen, busy, setBusyHit }: OpenSearch): Promise<void> {
   if (busy.current) return;
   busy.current = true;
   setBusyHit(hit.harnessSessionId);
@@ -34,9 +36,9 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
     const { sessionId, scope } = known
       ? { sessionId: known.id, scope: known.scope }
       : await ipc.adoptHarnessSession(hit.harnessSessionId);
-    const { activeAppMode, setActiveAppMode, searchOpen } = useUiStore.getState();
     // If the user has closed the search in the meantime, they are busy with something else.
-    if (!searchOpen) return;
+    if (!isOpen.current) return;
+    const { activeAppMode, setActiveAppMode } = useUiStore.getState();
     if (activeAppMode !== scope) setActiveAppMode(scope);
     // Not every build offers all modes. If this one lacks the hit's mode, use the current mode.
     const mode = useUiStore.getState().activeAppMode;
@@ -46,14 +48,12 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
       if (useUiStore.getState().activeAppMode !== mode || activeSessionId !== sessionId) return 'left';
       return sessions[sessionId]?.earlierId ? 'loading' : 'whole';
     };
-    let isClosed = false;
-    const stopWatching = useUiStore.subscribe((state) => void (isClosed ||= !state.searchOpen));
     const open = async () => {
-      await ipc.openSession(sessionId).finally(stopWatching);
+      await ipc.openSession(sessionId);
       // A subagent's tab would hide the hit.
       useAgentTabStore.getState().setActiveTab(sessionId, '');
-      // If the user has closed the search in the meantime, they may be typing in another dialog or in a new search.
-      if (!isClosed) closeDialogs();
+      // Otherwise, the user may already be typing in another dialog.
+      if (isOpen.current) closeDialogs();
       revealHit(hit, getState);
     };
     await openCommittedSession(mode, sessionId, open, reportOpenFailure);

@@ -136,7 +136,7 @@ it('never opens a conversation in another mode that the user chooses in the same
   expect(useChatStore.getState().activeSessionId).not.toBe('late');
 });
 
-it('leaves a new search open when the conversation from the previous one has been opened', async () => {
+it('is not disturbed by a conversation from the previous search that opens slowly', async () => {
   await search('foo', hit('one'));
   answers.adoptHarnessSession = () => ({ sessionId: 'slow', scope: 'code' });
   let opened = () => {};
@@ -144,13 +144,23 @@ it('leaves a new search open when the conversation from the previous one has bee
   press('Enter');
   await pass(500);
   press('Escape');
-  await pass(500);
-  act(() => useUiStore.setState({ searchOpen: true }));
-  await pass(500);
-  expect(field()).not.toBeNull();
+  press('k', { ctrlKey: true });
   opened();
   await pass(500);
   expect(field()).not.toBeNull();
+
+  answers.openSession = () => new Promise(() => {});
+  for (const name of ['slow', 'next']) {
+    answers.searchSessions = () => ({ hits: [hit(name)] });
+    answers.adoptHarnessSession = () => ({ sessionId: name, scope: 'code' });
+    type(name);
+    await pass(250);
+    press('Enter');
+    await pass(500);
+    expect(callsOf('openSession').at(-1)).toEqual([name]);
+    press('Escape');
+    press('k', { ctrlKey: true });
+  }
 });
 
 it('opens nothing if the search is closed while a session is being created for the conversation', async () => {
