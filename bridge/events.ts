@@ -83,10 +83,7 @@ interface MainEvents {
     steerPrompts?: string[];
   };
   steerAcknowledged: { sessionId: string; text: string };
-  /**
-   * These messages return to the composer. The page also restores the attachments that their message bubbles show;
-   * `attachments` contains any others.
-   */
+  /** These messages return to the composer, with their attachments. */
   steerQueueDropped: { sessionId: string; steering: string[]; attachments?: FileAttachment[] };
   elicitationRequest: {
     id: string;

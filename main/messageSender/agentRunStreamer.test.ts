@@ -171,7 +171,6 @@ describe('a turn that the agent has not announced', () => {
     let accept = (_result: { status: string }) => {};
     steer.mockReturnValueOnce(new Promise((resolve) => (accept = resolve)));
     const sent = steers.send('s', 'Left');
-    wait(1);
     streamer.onRunEnd('s');
     callbacks.onToken?.('Late', 'm');
     accept({ status: 'injected' });
@@ -179,7 +178,7 @@ describe('a turn that the agent has not announced', () => {
     expect(types()).not.toContain('steerQueueDropped');
     wait();
     expect(streamer.isStreaming('s')).toBe(false);
-    expect(events).toContainEqual({ type: 'steerQueueDropped', sessionId: 's', steering: ['Left'] });
+    expect(events).toContainEqual({ type: 'steerQueueDropped', sessionId: 's', steering: ['Left'], attachments: [] });
   });
 
   it('does not end by itself if the agent announces it after all, or works in a remote workspace', () => {

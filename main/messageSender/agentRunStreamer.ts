@@ -8,6 +8,7 @@ import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTrack
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { PendingSends } from './pendingSends';
 import type { ToolSegment } from './streamContext';
+import { nextTurnSeq } from './steers';
 import { readStream, type StreamReader, type StreamReaderDeps } from './streamReader';
 
 const log = createLogger('agentRun');
@@ -23,6 +24,7 @@ interface AdoptedRun {
   acpSessionId: string;
   /** Allows restarts of the local agent again. Unset for a turn in a remote workspace, which doesn't delay them. */
   allowRestarts?(): Promise<void>;
+  /** Its place in the sequence of steers and unprompted turns. */
   startedAt: number;
   aborted: boolean;
   /** Unset until the agent has streamed something. */
@@ -87,7 +89,7 @@ export class AgentRunStreamer implements RunBoundary {
       sessionId,
       acpSessionId,
       allowRestarts: acpHandler.isRemoteSession(acpSessionId) ? undefined : acpHandler.restartGate.hold('adoptedRuns'),
-      startedAt: Date.now(),
+      startedAt: nextTurnSeq(),
       aborted: false,
     };
     if (run.allowRestarts) run.idleTimer = setTimeout(() => this.endIfIdle(run), UNANNOUNCED_RUN_IDLE_MS).unref();

@@ -252,7 +252,7 @@ export class MessageSender {
     log.info({ sessionId }, 'abortSession: graceful cancel');
     send.abort.abort();
     const { acpHandler, pageMessenger } = this.deps;
-    await this.steers.whenAnswered(sessionId, STEER_SETTLE_TIMEOUT_MS);
+    await this.steers.awaitSteersSettled(sessionId, STEER_SETTLE_TIMEOUT_MS);
     // If the turn has ended in the meantime, a cancel would stop the next one.
     if (!send.turn) return;
 

@@ -14,10 +14,10 @@ import { imageReferenceWireText, sameSteerText } from '@/shared/utils/imageRefer
 import { endTextSegment, persistRunningTurn } from './sessionCommits';
 import type { StreamContext } from './streamContext';
 
-interface Steer {
+interface SteerSubmission {
   text: string;
   attachments: FileAttachment[];
-  sentAt: number;
+  issuedAt: number;
   /** Unset once the agent has accepted the steer. */
   answer?: Promise<SteerResult>;
 }
@@ -27,6 +27,11 @@ interface Deps {
   pageMessenger: Pick<PageMessenger, 'post'>;
   sessionStore: Pick<SessionStore, 'updateWaitingSteers' | 'mergeSnapshot'>;
 }
+
+let lastTurnSeq = 0;
+
+/** Numbers steers and unprompted turns in one sequence, so that two numbers show which came first. */
+export const nextTurnSeq = (): number => ++lastTurnSeq;
 
 /** What this needs to know about the sessions' turns. */
 interface Turns {
@@ -38,7 +43,7 @@ interface Turns {
 
 export class Steers {
   /** The steers of each session that the agent hasn't picked up yet, oldest first. */
-  private readonly lists = new Map<string, Set<Steer>>();
+  private readonly pendingSteersBySession = new Map<string, Set<SteerSubmission>>();
 
   constructor(
     private readonly deps: Deps,
@@ -48,9 +53,9 @@ export class Steers {
   /** Sends a message into the running turn. The agent has accepted it if the status is "injected". */
   async send(sessionId: string, text: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
     const answer = this.deps.acpHandler.steer(sessionId, text);
-    const steer: Steer = { text, attachments, sentAt: Date.now(), answer };
-    const steers = this.of(sessionId).add(steer);
-    this.lists.set(sessionId, steers);
+    const steer: SteerSubmission = { text, attachments, issuedAt: nextTurnSeq(), answer };
+    const steers = this.pendingSteers(sessionId).add(steer);
+    this.pendingSteersBySession.set(sessionId, steers);
     const isAccepted = await answer.then(
       ({ status }) => status === STEER_INJECTED,
       () => false,
@@ -67,18 +72,18 @@ export class Steers {
   }
 
   /** Waits until the agent has answered all steers that it has received by now, but no longer than `timeoutMs`. */
-  async whenAnswered(sessionId: string, timeoutMs: number): Promise<void> {
-    await settledWithin(timeoutMs, Promise.allSettled([...this.of(sessionId)].map(({ answer }) => answer)));
+  async awaitSteersSettled(sessionId: string, timeoutMs: number): Promise<void> {
+    await settledWithin(timeoutMs, Promise.allSettled([...this.pendingSteers(sessionId)].map(({ answer }) => answer)));
   }
 
   /** Whether the agent hasn't picked up a steer with this text yet. */
   has(sessionId: string, text: string): boolean {
-    return [...this.of(sessionId)].some((steer) => sameSteerText(steer.text, text));
+    return [...this.pendingSteers(sessionId)].some((steer) => sameSteerText(steer.text, text));
   }
 
   /** Whether the agent has accepted a steer that was sent after this time, and hasn't picked it up yet. */
   isWaiting(sessionId: string, since: number): boolean {
-    return this.accepted(sessionId).some(({ sentAt }) => sentAt >= since);
+    return this.accepted(sessionId).some(({ issuedAt }) => issuedAt > since);
   }
 
   // ---- What happens to them
@@ -108,9 +113,9 @@ export class Steers {
   }
 
   /** Removes the steers that the agent has accepted. The caller returns them to the composer. */
-  takeBack(sessionId: string): Steer[] {
+  takeBack(sessionId: string): SteerSubmission[] {
     const steers = this.accepted(sessionId);
-    for (const steer of steers) this.of(sessionId).delete(steer);
+    for (const steer of steers) this.pendingSteers(sessionId).delete(steer);
     if (steers.length > 0) this.store(sessionId);
     return steers;
   }
@@ -134,8 +139,10 @@ export class Steers {
    * continued in a remote workspace.
    */
   recover({ id, acpSessionId = '', messages, waitingSteers = [] }: Session): void {
-    if (!this.lists.has(id))
-      this.lists.set(id, new Set(waitingSteers.map((text) => ({ text, attachments: [], sentAt: 0 }))));
+    if (!this.pendingSteersBySession.has(id)) {
+      const stored = waitingSteers.map((text) => ({ text, attachments: [], issuedAt: 0 }));
+      this.pendingSteersBySession.set(id, new Set(stored));
+    }
     if (this.accepted(id).length === 0) return;
     const known = messages.flatMap(({ role, content }) => (role === 'user' ? imageReferenceWireText(content) : []));
     for (const text of unmatched(this.deps.acpHandler.remotePrompts(acpSessionId), known))
@@ -145,24 +152,25 @@ export class Steers {
 
   // ---- The list
 
-  private of(sessionId: string): Set<Steer> {
-    return this.lists.get(sessionId) ?? new Set();
+  private pendingSteers(sessionId: string): Set<SteerSubmission> {
+    return this.pendingSteersBySession.get(sessionId) ?? new Set();
   }
 
-  private accepted(sessionId: string): Steer[] {
-    return [...this.of(sessionId)].filter(({ answer }) => !answer);
+  private accepted(sessionId: string): SteerSubmission[] {
+    return [...this.pendingSteers(sessionId)].filter(({ answer }) => !answer);
   }
 
-  private take(sessionId: string, text: string): Steer | undefined {
-    const steers = this.of(sessionId);
+  private take(sessionId: string, text: string): SteerSubmission | undefined {
+    const steers = this.pendingSteers(sessionId);
     const steer = [...steers].find((other) => sameSteerText(other.text, text));
     if (steer) steers.delete(steer);
     return steer;
   }
 
-  private giveBack(sessionId: string, steers: Steer[]): void {
+  private giveBack(sessionId: string, steers: SteerSubmission[]): void {
     const steering = steers.map(({ text }) => text);
-    this.deps.pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering });
+    const attachments = steers.flatMap((steer) => steer.attachments);
+    this.deps.pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering, attachments });
   }
 
   /** Stores what is left. `used` is added to the conversation. */

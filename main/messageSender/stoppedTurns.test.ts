@@ -92,7 +92,7 @@ describe('a stop', () => {
     ];
     const sent = send(heldTurn(gate, { together: [...asks, { stop: 'end_turn' }] }));
     await when('streamToken');
-    vi.spyOn(fixture.sender.steers, 'whenAnswered').mockImplementation(async () => {
+    vi.spyOn(fixture.sender.steers, 'awaitSteersSettled').mockImplementation(async () => {
       gate.open();
       await sent;
     });
@@ -123,7 +123,7 @@ describe('a stop', () => {
     const sent = send(heldTurn(gate));
     await when('streamToken');
     await fixture.sender.steers.send(fixture.session.id, 'Left');
-    vi.spyOn(fixture.sender.steers, 'whenAnswered').mockImplementation(async () => {
+    vi.spyOn(fixture.sender.steers, 'awaitSteersSettled').mockImplementation(async () => {
       gate.open();
       await sent;
     });
@@ -322,7 +322,7 @@ it('does not cancel the next turn if the stopped one has already ended', async (
   const sent = send(heldTurn(first));
   await when('streamToken');
   // Delays the stop until the next turn is running.
-  vi.spyOn(fixture.sender.steers, 'whenAnswered').mockImplementationOnce(async () => {
+  vi.spyOn(fixture.sender.steers, 'awaitSteersSettled').mockImplementationOnce(async () => {
     await expect.poll(() => received('session/prompt')).toHaveLength(2);
   });
   const stopped = fixture.sender.abortSession(fixture.session.id);

@@ -10,7 +10,7 @@ const FILE: FileAttachment = { path: '/tmp/a.txt' };
 
 const EVENTS: Record<string, Parameters<ReturnType<typeof testSession>['emit']>[0]> = {
   echo: { type: 'steerAcknowledged', text: STEER },
-  drop: { type: 'steerQueueDropped', steering: [STEER] },
+  drop: { type: 'steerQueueDropped', steering: [STEER], attachments: [FILE] },
   cancel: { type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] },
   /** A stop doesn't return steers that the agent has already picked up. */
   stop: { type: 'streamCancelling' },
@@ -41,11 +41,10 @@ it('returns two steers in order, before any text typed since', () => {
   const { id, actions, emit, session, rows } = testSession();
   actions.addUserMessage(id, 'Go');
   emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm', token: 'So' });
-  for (const steer of ['A', 'B'])
-    actions.addUserMessage(id, steer, { steerPending: true, attachments: [{ path: steer }] });
+  for (const steer of ['A', 'B']) actions.addUserMessage(id, steer, { steerPending: true });
   actions.setDraft(id, 'C');
   actions.addAttachment(id, { path: 'C' });
-  emit({ type: 'steerQueueDropped', steering: ['A', 'B'] });
+  emit({ type: 'steerQueueDropped', steering: ['A', 'B'], attachments: [{ path: 'A' }, { path: 'B' }] });
   expect([rows(), session().draft, session().attachments.map(({ path }) => path)]).toEqual([
     ['Go', 'So'],
     'A\nB\nC',

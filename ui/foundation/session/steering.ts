@@ -40,10 +40,9 @@ export function withUserMessage(
 function findPendingSteerBubble(
   { timeline, messages }: SessionViewState,
   text: string,
-  excluded?: ReadonlyMap<string, unknown>,
 ): UserTimelineMessage | undefined {
   for (const row of timeline) {
-    if (!isPendingSteer(row) || excluded?.has(row.id)) continue;
+    if (!isPendingSteer(row)) continue;
     const message = messages.get(row.id);
     if (message?.role === 'user' && sameSteerText(message.text, text)) return message;
   }
@@ -67,44 +66,30 @@ export function steerAcknowledged(
   };
 }
 
-/**
- * Removes the bubbles of steers that the agent never picked up. Returns the messages as the user wrote them, and the
- * attachments of the bubbles.
- */
-function removePendingSteerMessages(session: SessionViewState, steers: readonly string[]) {
-  const bubbles = new Map<string, UserTimelineMessage>();
-  const texts = steers.map((text) => {
-    const bubble = findPendingSteerBubble(session, text, bubbles);
-    if (bubble) bubbles.set(bubble.id, bubble);
-    return bubble?.text ?? text;
-  });
-  return {
-    session: withoutMessages(session, [...bubbles.keys()]),
-    text: texts.join('\n'),
-    attachments: [...bubbles.values()].flatMap(({ attachments = [] }) => attachments),
-  };
+/** Removes the bubbles of steers that the agent has never picked up. */
+function withoutPendingSteers(session: SessionViewState, steers: readonly string[]): SessionViewState {
+  let remaining = session;
+  for (const text of steers) {
+    const bubble = findPendingSteerBubble(remaining, text);
+    if (bubble) remaining = withoutMessages(remaining, [bubble.id]);
+  }
+  return remaining;
 }
 
-export function steerQueueDropped(
+export const steerQueueDropped = (
   before: SessionViewState,
   { steering, attachments = [] }: MainEventOf<'steerQueueDropped'>,
-): SessionViewState {
-  const { session, text, attachments: ofBubbles } = removePendingSteerMessages(before, steering);
-  return withRestoredDraft(session, text, [...ofBubbles, ...attachments]);
-}
+): SessionViewState => withRestoredDraft(withoutPendingSteers(before, steering), steering.join('\n'), attachments);
 
-export function streamCancelling(
+export const streamCancelling = (
   before: SessionViewState,
   { steerPrompt = '', steerPrompts = [], attachments = [] }: MainEventOf<'streamCancelling'>,
-): SessionViewState {
-  const { session } = removePendingSteerMessages(before, steerPrompts);
-  return {
-    ...withoutPrompts(withRestoredDraft(session, steerPrompt, attachments)),
-    streamPhase: 'cancelling',
-    awaitingResponse: false,
-    ratableMessageId: undefined,
-  };
-}
+): SessionViewState => ({
+  ...withoutPrompts(withRestoredDraft(withoutPendingSteers(before, steerPrompts), steerPrompt, attachments)),
+  streamPhase: 'cancelling',
+  awaitingResponse: false,
+  ratableMessageId: undefined,
+});
 
 export const withBouncedDraft = (
   session: SessionViewState,
