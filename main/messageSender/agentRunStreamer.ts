@@ -24,7 +24,7 @@ interface AdoptedRun {
   acpSessionId: string;
   /** Allows restarts of the local agent again. Unset for a turn in a remote workspace, which doesn't delay them. */
   allowRestarts?(): Promise<void>;
-  /** Its place in the sequence of steers and unprompted turns. */
+  /** A number from `nextTurnSeq`. */
   startedAt: number;
   aborted: boolean;
   /** Unset until the agent has streamed something. */

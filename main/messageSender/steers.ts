@@ -14,9 +14,15 @@ import { imageReferenceWireText, sameSteerText } from '@/shared/utils/imageRefer
 import { endTextSegment, persistRunningTurn } from './sessionCommits';
 import type { StreamContext } from './streamContext';
 
+let lastTurnSeq = 0;
+
+/** Numbers steers and unprompted turns in one sequence, so that two numbers show which came first. */
+export const nextTurnSeq = (): number => ++lastTurnSeq;
+
 interface SteerSubmission {
   text: string;
   attachments: FileAttachment[];
+  /** When it was sent, as a number from `nextTurnSeq`. */
   issuedAt: number;
   /** Unset once the agent has accepted the steer. */
   answer?: Promise<SteerResult>;
@@ -28,11 +34,6 @@ interface Deps {
   sessionStore: Pick<SessionStore, 'updateWaitingSteers' | 'mergeSnapshot'>;
 }
 
-let lastTurnSeq = 0;
-
-/** Numbers steers and unprompted turns in one sequence, so that two numbers show which came first. */
-export const nextTurnSeq = (): number => ++lastTurnSeq;
-
 /** What this needs to know about the sessions' turns. */
 interface Turns {
   /** Whether a turn is running, with or without a prompt. */
@@ -42,7 +43,10 @@ interface Turns {
 }
 
 export class Steers {
-  /** The steers of each session that the agent hasn't picked up yet, oldest first. */
+  /**
+   * The steers of each session that the agent hasn't picked up yet, oldest first. A session without an entry may have
+   * stored ones from before the application's last exit.
+   */
   private readonly pendingSteersBySession = new Map<string, Set<SteerSubmission>>();
 
   constructor(
@@ -62,7 +66,7 @@ export class Steers {
     );
     if (!isAccepted) steers.delete(steer);
     // The agent may have picked it up before it answered.
-    if (steers.has(steer)) {
+    else if (steers.has(steer)) {
       steer.answer = undefined;
       this.store(sessionId);
       // Its turn may be over by now.
@@ -81,9 +85,9 @@ export class Steers {
     return [...this.pendingSteers(sessionId)].some((steer) => sameSteerText(steer.text, text));
   }
 
-  /** Whether the agent has accepted a steer that was sent after this time, and hasn't picked it up yet. */
-  isWaiting(sessionId: string, since: number): boolean {
-    return this.accepted(sessionId).some(({ issuedAt }) => issuedAt > since);
+  /** Whether the agent has accepted a steer that was sent after this turn began, and hasn't picked it up yet. */
+  isWaiting(sessionId: string, startedAt: number): boolean {
+    return this.accepted(sessionId).some(({ issuedAt }) => issuedAt > startedAt);
   }
 
   // ---- What happens to them
