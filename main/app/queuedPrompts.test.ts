@@ -186,6 +186,27 @@ it('does not give the session its mode if the agent refuses another one', async 
   await whenReceived('yolo', 'prompt', 'plan', 'default');
 });
 
+it.each([
+  ['between prompts', undefined, 'default'],
+  ['during a queued prompt', 'auto' as const, 'auto'],
+])('never returns to a choice that the agent has refused %s', async (_, queuedMode, kept) => {
+  const queued = queuedMode && sendQueued(queuedMode);
+  if (queued) await main.next('streamToken');
+  const gate = gateIn(dir());
+  setAnswer({ gate: gate.file, error: { code: -32602, message: 'Not today' } });
+  const refused = [expect(choose('yolo')).rejects.toThrow('Not today')];
+  await expect.poll(received).toContain('yolo');
+  refused.push(expect(choose('plan')).rejects.toThrow('Not today'));
+  await expect.poll(received).toContain('plan');
+  gate.open();
+  await Promise.all(refused);
+  expect([main.root.sessionStore.permissionModeOf(id), ...(await session())]).toEqual([kept, ...unchanged]);
+  expect(main.events.findLast(({ type }) => type === 'permissionModeChanged')).toMatchObject({
+    permissionMode: 'default',
+  });
+  await queued?.end();
+});
+
 it('uses the session’s model if its own is no longer offered', async () => {
   await sendQueued('default', 'default', 'retired').end();
   expect(received()).toEqual(['prompt']);

@@ -9,6 +9,7 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { Session, SettledRunOutcome } from '@/shared/types/session';
 import type { PendingSends } from './pendingSends';
+import type { SessionSettings } from './sessionSettings';
 import type { Steers } from './steers';
 
 /** Reads a stored attachment; returns `undefined` for an unknown id. */
@@ -42,6 +43,7 @@ export interface MessageSenderDeps {
 export interface SendFlowHost {
   deps: MessageSenderDeps;
   pendingSends: PendingSends;
+  settings: SessionSettings;
   steers: Steers;
   agentRuns: {
     isStreaming(sessionId: string): boolean;

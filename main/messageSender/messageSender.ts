@@ -1,32 +1,29 @@
 // The only service through which the user reaches an agent: prompts, stops, answers to permission requests, the choice
 // of model and permission mode, and commands. It keeps track of the running turns.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
-import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isTerminalError, RemoteWorkspaceSuspendedError } from '@/main/core/remoteSessionErrors';
 import { settledWithin } from '@/main/core/withDeadline';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
 import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
 import type { SessionStartResult } from '@/main/sessionProvider/handler/handlerTypes';
-import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
-import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/sessionProvider/types';
-import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
+import type { ElicitationReply, PendingElicitation } from '@/main/sessionProvider/types';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { toolCallFields } from '@/shared/types/toolCall';
 import type { UserChatMessage } from '@/shared/types/transcript';
-import { getSessionModel, isPermissionMode, type PermissionMode, type Session } from '@/shared/types/session';
+import type { PermissionMode, Session } from '@/shared/types/session';
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { runCommand } from './commandFlow';
-import { PendingSends, settingChanges } from './pendingSends';
+import { PendingSends } from './pendingSends';
 import { requestHandler, sendTurn } from './sendFlow';
 import { sessionStartRequest } from './sessionBinding';
 import { persistRunningTurn } from './sessionCommits';
+import { SessionSettings } from './sessionSettings';
 import { Steers } from './steers';
 
 const log = createLogger('messageSender');
-const modelLog = createLogger('messageSender.modeling');
 
 /** How long a stop waits for steers that the agent has not answered yet. */
 export const STEER_SETTLE_TIMEOUT_MS = 500;
@@ -37,14 +34,9 @@ const STOPPED_START_TIMEOUT_MS = 2000;
 const questionEvent = (sessionId: string, { requestId, params }: PendingElicitation) =>
   describeElicitation(requestId, sessionId, params);
 
-type Choice = 'model' | 'permissionMode';
-/** False once the user has made another choice. */
-type IsLatest = () => boolean;
-
 export class MessageSender {
   private readonly pendingSends = new PendingSends();
-  /** The user's latest change of each choice, by choice and session, until it has ended. */
-  private readonly latestChoices = new Map<string, symbol>();
+  private readonly settings: SessionSettings;
   readonly steers: Steers;
   private readonly agentRuns: AgentRunStreamer;
   private readonly sendFlowHost: SendFlowHost;
@@ -52,6 +44,7 @@ export class MessageSender {
   constructor(private readonly deps: MessageSenderDeps) {
     const { acpHandler, sessionCallbackDispatcher } = deps;
     const { pendingSends } = this;
+    const settings = new SessionSettings(deps, pendingSends);
     const steers = new Steers(deps, {
       isStreaming: (id) => this.isStreaming(id),
       turnOf: (id) => pendingSends.turnOf(id),
@@ -62,12 +55,12 @@ export class MessageSender {
     });
     const agentRuns = new AgentRunStreamer({ ...deps, steers, pendingSends });
     sessionCallbackDispatcher.setRunBoundary(agentRuns);
-    deps.sessionStore.modeOfTurn = (id) => pendingSends.get(id)?.permissionMode;
     acpHandler.setSessionStreamFactory((id, acpSessionId) => agentRuns.buildSessionCallbacks(id, acpSessionId));
     acpHandler.setRemoteRequestHandlerFactory((id) => requestHandler(deps, id));
     this.agentRuns = agentRuns;
     this.steers = steers;
-    this.sendFlowHost = { deps, pendingSends, steers, agentRuns };
+    this.settings = settings;
+    this.sendFlowHost = { deps, pendingSends, settings, steers, agentRuns };
   }
 
   // ---- Current activity
@@ -177,7 +170,7 @@ export class MessageSender {
     // Otherwise, the agent may still be working.
     if (!refusal || remoteErrorKind(refusal) === 'remote_dead') this.steers.recover(session);
     // The next prompt sets the model.
-    await this.passOnChoice(session.id, 'permissionMode');
+    await this.settings.passOn('permissionMode', session.id);
     return refusal !== undefined && !isTerminalError(refusal) && !(refusal instanceof RemoteWorkspaceSuspendedError);
   }
 
@@ -186,27 +179,8 @@ export class MessageSender {
    * first connection, because the session isn't bound yet.
    */
   async connected(sessionId: string): Promise<void> {
-    await this.passOnChoice(sessionId, 'permissionMode');
-    await this.passOnChoice(sessionId, 'model');
-  }
-
-  private async passOnChoice(sessionId: string, choice: Choice): Promise<void> {
-    const { acpHandler, pageMessenger, sessionStore } = this.deps;
-    const state = acpHandler.getSessionState(sessionId);
-    const record = state && (await sessionStore.get(sessionId));
-    // If a choice of the user is on its way to the agent, it is newer.
-    if (!record || this.latestChoices.has(`${choice} ${sessionId}`)) return;
-    const { permissionMode = record.permissionMode, modelId = getSessionModel(record) } =
-      this.pendingSends.get(sessionId) ?? {};
-    try {
-      await this.choose(sessionId, choice, async (isLatest) => {
-        if (choice === 'model' && modelId) await this.applyModel(record, modelId, isLatest);
-        if (choice === 'permissionMode' && state.permissionMode !== permissionMode)
-          await this.applyPermissionMode(record, permissionMode, isLatest);
-      });
-    } catch (error) {
-      pageMessenger.post({ type: 'notify', level: 'warn', message: errorMessage(error) });
-    }
+    await this.settings.passOn('permissionMode', sessionId);
+    await this.settings.passOn('modelId', sessionId);
   }
 
   // ---- Prompts
@@ -292,143 +266,13 @@ export class MessageSender {
     else void sessionStatusPolicy.promptAnsweredBetweenTurns(sessionId);
   }
 
-  // ---- Model and permission mode. A send that is still starting uses the new value. The messages of a running turn
-  // are stored without these fields, so they never overwrite the user's choice.
+  // ---- Model and permission mode. They also apply to the running turn.
 
   setModel(modelId: string, sessionId: string): Promise<void> {
-    return this.choose(sessionId, 'model', (isLatest) => this.changeModel(modelId, sessionId, isLatest));
+    return this.settings.choose('modelId', modelId, sessionId);
   }
 
   setPermissionMode(permissionMode: PermissionMode, sessionId: string): Promise<void> {
-    return this.choose(sessionId, 'permissionMode', (isLatest) =>
-      this.changePermissionMode(permissionMode, sessionId, isLatest),
-    );
-  }
-
-  private async choose(sessionId: string, choice: Choice, change: (isLatest: IsLatest) => Promise<void>) {
-    const [key, id] = [`${choice} ${sessionId}`, Symbol()];
-    const isLatest = () => this.latestChoices.get(key) === id;
-    this.latestChoices.set(key, id);
-    const changed = change(isLatest);
-    settingChanges.enqueue(sessionId, () => changed).catch(() => {});
-    try {
-      await changed;
-    } finally {
-      if (isLatest()) this.latestChoices.delete(key);
-      // A newer choice may have ended first, for example because the agent still had its value at that time.
-      else await this.passOnChoice(sessionId, choice);
-    }
-  }
-
-  private async changeModel(modelId: string, sessionId: string, isLatest: IsLatest): Promise<void> {
-    const { sessionStore, pageMessenger } = this.deps;
-    // Must happen before the first `await`, because a queued prompt that is sent after this choice keeps its own.
-    const send = this.pendingSends.get(sessionId);
-    const before = send?.modelId;
-    if (send) send.modelId = modelId;
-    const record = await sessionStore.get(sessionId);
-    if (!record) {
-      modelLog.warn(`setModel: session ${sessionId} not found`);
-      return;
-    }
-    modelLog.info({ sessionId }, `setModel: ${getSessionModel(record) ?? '(none)'} -> ${modelId}`);
-    const show = (shown: string) => pageMessenger.post({ type: 'modelChanged', sessionId, modelId: shown });
-    await sessionStore.addModelHistoryEntry(sessionId, modelId).catch((error: unknown) => {
-      // The page already shows the new model, so notify it that the old one remains.
-      const kept = getSessionModel(record);
-      if (send) send.modelId = before;
-      if (kept) show(kept);
-      throw error;
-    });
-    if (isLatest()) show(modelId);
-    await this.applyModel(record, modelId, isLatest);
-  }
-
-  /**
-   * If the agent refuses, the session returns to the value in `record`. If that is the refused one, because there was no
-   * connection when it was chosen, the session returns to the agent's own.
-   */
-  private applyModel(record: Session, modelId: string, isLatest: IsLatest): Promise<void> {
-    const { sessionStore, pageMessenger, acpHandler } = this.deps;
-    return this.applyToHarness(record.id, isLatest, {
-      change: (acpSessionId) => acpHandler.setModel(acpSessionId, modelId),
-      async revert(state) {
-        const chosen = getSessionModel(record);
-        const kept = chosen === modelId ? state.modelId : (chosen ?? state.modelId);
-        if (!kept) return;
-        pageMessenger.post({ type: 'modelChanged', sessionId: record.id, modelId: kept });
-        await sessionStore.addModelHistoryEntry(record.id, kept);
-      },
-    });
-  }
-
-  private async changePermissionMode(
-    permissionMode: PermissionMode,
-    sessionId: string,
-    isLatest: IsLatest,
-  ): Promise<void> {
-    const { sessionStore, pageMessenger } = this.deps;
-    const send = this.pendingSends.get(sessionId);
-    const before = send?.permissionMode;
-    if (send) send.permissionMode = permissionMode;
-    const record = await sessionStore.get(sessionId);
-    if (!record) {
-      modelLog.warn(`setPermissionMode: session ${sessionId} not found`);
-      return;
-    }
-    modelLog.info({ sessionId }, `setPermissionMode: ${record.permissionMode || '(none)'} -> ${permissionMode}`);
-    const show = (shown: PermissionMode) =>
-      pageMessenger.post({ type: 'permissionModeChanged', sessionId, permissionMode: shown });
-    await sessionStore.updatePermissionMode(sessionId, permissionMode).catch((error: unknown) => {
-      if (send) send.permissionMode = before;
-      show(record.permissionMode);
-      throw error;
-    });
-    if (isLatest()) show(permissionMode);
-    await this.applyPermissionMode(record, permissionMode, isLatest).catch((error: unknown) => {
-      // A prompt whose turn hasn't begun isn't sent if the agent refuses the mode.
-      if (send?.turn && isLatest()) send.permissionMode = before;
-      throw error;
-    });
-  }
-
-  /** Like `applyModel`. */
-  private applyPermissionMode(record: Session, permissionMode: PermissionMode, isLatest: IsLatest): Promise<void> {
-    const { sessionStore, pageMessenger, acpHandler } = this.deps;
-    const option = { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode };
-    return this.applyToHarness(record.id, isLatest, {
-      change: (acpSessionId) => acpHandler.setSessionConfigOption(acpSessionId, option),
-      async revert(state) {
-        const known = isPermissionMode(state.permissionMode) ? state.permissionMode : undefined;
-        const kept = (record.permissionMode === permissionMode && known) || record.permissionMode;
-        pageMessenger.post({ type: 'permissionModeChanged', sessionId: record.id, permissionMode: kept });
-        // An agent that hasn't answered may still apply the new mode, so it must then return to the old one.
-        if (!known) acpHandler.setSessionConfigOption(state.acpSessionId, { ...option, value: kept }).catch(() => {});
-        await sessionStore.updatePermissionMode(record.id, kept);
-      },
-    });
-  }
-
-  /**
-   * Passes the choice on to the agent, unless the session isn't bound yet: then the next prompt does it. If the agent
-   * refuses, the page and the stored session return to the agent's value, unless the user has made another choice
-   * since.
-   */
-  private async applyToHarness(
-    sessionId: string,
-    isLatest: IsLatest,
-    steps: { change(acpSessionId: string): Promise<unknown>; revert(state: SessionState): Promise<void> },
-  ): Promise<void> {
-    const state = this.deps.acpHandler.getSessionState(sessionId);
-    if (!state) return;
-    try {
-      await steps.change(state.acpSessionId);
-    } catch (error) {
-      // If the session was closed in the meantime, the agent that opens it next receives the choice.
-      if (this.deps.acpHandler.getSessionState(sessionId) !== state) return;
-      if (isAuthRequiredError(error)) this.deps.pageMessenger.post({ type: 'authRequired', sessionId });
-      if (isLatest()) await steps.revert(state);
-      throw error;
-    }
+    return this.settings.choose('permissionMode', permissionMode, sessionId);
   }
 }

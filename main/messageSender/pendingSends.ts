@@ -1,23 +1,15 @@
 // Keeps track of the user's prompts, from the moment they are sent until their session is free for the next one. A
 // session has only one at a time.
-import { KeyedQueue } from '@/main/core/keyedWriteQueue';
-import type { PermissionMode } from '@/shared/types/session';
+import type { SessionConfig } from '@/shared/types/message';
 import type { UserChatMessage } from '@/shared/types/transcript';
 import type { StreamContext } from './streamContext';
-
-/**
- * The changes of each session's model and mode that the agent hasn't answered yet. Until then, nobody knows which ones it
- * has, so prompts wait for them.
- */
-export const settingChanges = new KeyedQueue();
 
 export class PendingSends {
   private readonly sends = new Map<string, PendingSend>();
 
-  /** Returns `undefined` if the session's previous send has not ended yet. */
-  begin(sessionId: string, prompt?: UserChatMessage): PendingSend | undefined {
-    if (this.sends.has(sessionId)) return undefined;
-    const send = new PendingSend(sessionId, prompt, () => this.sends.delete(sessionId));
+  /** Call this only if the session's previous send has ended. */
+  begin(sessionId: string, config: SessionConfig, prompt?: UserChatMessage): PendingSend {
+    const send = new PendingSend(sessionId, config, prompt, () => this.sends.delete(sessionId));
     this.sends.set(sessionId, send);
     return send;
   }
@@ -54,12 +46,11 @@ export class PendingSend {
   hasFailed = false;
   /** Allows restarts of the agent again. Set while the send prevents them; as soon as the turn runs, the turn does. */
   allowRestarts?: () => Promise<void>;
-  /** Replace the session's settings for this prompt: what it was queued with, or what the user has chosen since. */
-  modelId?: string;
-  permissionMode?: PermissionMode;
 
   constructor(
     readonly sessionId: string,
+    /** The settings that the prompt runs with. They change when the user makes another choice. */
+    readonly config: SessionConfig,
     /** The prompt, if it came from a composer and hasn't returned there. The record contains it once the turn begins. */
     public prompt: UserChatMessage | undefined,
     private readonly onEnd: () => void,

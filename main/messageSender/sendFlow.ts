@@ -10,7 +10,7 @@ import type { AcpRequestHandler, SessionState } from '@/main/sessionProvider/typ
 import { hasChosenTitle } from '@/main/sessions/sessionRecord';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants/models';
-import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
+import type { MessageInput, SendContext, SendOutcome, SessionConfig } from '@/shared/types/message';
 import { getSessionModel, isRemoteSession, type Session } from '@/shared/types/session';
 import type { UserChatMessage } from '@/shared/types/transcript';
 import { isFileReference, REMOTE_FILE_REFUSAL } from '@/shared/utils/attachments';
@@ -18,15 +18,7 @@ import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
 import type { PendingSend } from './pendingSends';
-import {
-  applySettings,
-  getAndPersistSessionState,
-  replaceRetiredModel,
-  reportRefusal,
-  restoreSettings,
-  sessionStartRequest,
-  type SessionConfig,
-} from './sessionBinding';
+import { getAndPersistSessionState, replaceRetiredModel, reportRefusal, sessionStartRequest } from './sessionBinding';
 import { type StoredPrompt, storePrompt, takePromptBack } from './sessionCommits';
 import type { StreamContext } from './streamContext';
 import { runAgentStream } from './turnStream';
@@ -43,25 +35,21 @@ export interface Send {
 
 /** Resolves when the turn has ended and its messages are stored. */
 export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutcome> {
-  const { sessionId, message } = send;
-  const { deps, pendingSends, agentRuns } = host;
+  const { sessionId, message, context } = send;
+  const { deps, pendingSends, settings, agentRuns } = host;
   const previous = pendingSends.get(sessionId);
-  if (previous?.hasFailed) {
-    const wasStopped = previous.abort.signal.aborted;
-    // Until it has ended, it receives the user's choices, which are now meant for this prompt.
-    previous.modelId = previous.permissionMode = undefined;
-    await previous.ended;
-    // The page no longer shows the failed turn as running, so the user has stopped this prompt.
-    if (previous.abort.signal.aborted && !wasStopped) return 'aborted';
+  if (previous && !previous.hasFailed) return 'refused';
+  const config = settings.beginPrompt(sessionId, context);
+  // The page no longer shows the failed turn as running, so a stop is meant for this prompt.
+  const isStopped = previous ? await isStoppedWhileEnding(previous) : false;
+  if (isStopped || !settings.isCurrent(sessionId, config) || agentRuns.isStreaming(sessionId)) {
+    settings.endPrompt(sessionId, config);
+    return isStopped ? 'aborted' : 'refused';
   }
-  if (agentRuns.isStreaming(sessionId)) return 'refused';
   const { id: messageId = randomUUID(), text: content, attachments, echoUserMessage } = message;
   const prompt = { role: 'user', messageId, content, attachments, timestamp: Date.now() } as const;
   // A message that the page still has to display didn't come from a composer.
-  const pending = pendingSends.begin(sessionId, echoUserMessage ? undefined : prompt);
-  if (!pending) return 'refused';
-  pending.modelId = previous?.modelId;
-  pending.permissionMode = previous?.permissionMode;
+  const pending = pendingSends.begin(sessionId, config, echoUserMessage ? undefined : prompt);
   try {
     const record = await deps.sessionStore.get(sessionId);
     if (!record) {
@@ -81,9 +69,17 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
     return outcome;
   } finally {
     pending.end();
-    if (send.context.queuedWith) void restoreSettings(deps, sessionId);
+    settings.endPrompt(sessionId, config);
+    // The agent may continue by itself.
+    if (context.queuedWith) void settings.restore(sessionId);
     if (pending.isAnnounced) await deps.sessionStatusPolicy.foregroundActivityEnded(sessionId);
   }
+}
+
+async function isStoppedWhileEnding({ abort, ended }: PendingSend): Promise<boolean> {
+  const wasStopped = abort.signal.aborted;
+  await ended;
+  return abort.signal.aborted && !wasStopped;
 }
 
 async function sendPrompt(
@@ -97,10 +93,7 @@ async function sendPrompt(
   const { text, attachments, echoUserMessage } = message;
   let turn: RunningTurn | Unsent;
   try {
-    await storeSettings(host.deps, record, sendConfig(send, pending, record));
-    // Unless the user has made another choice since it was sent.
-    pending.permissionMode ??= context.queuedWith?.permissionMode;
-    pending.modelId ??= context.queuedWith?.modelId;
+    await chooseModel(host.deps, record, context, pending.config);
     // Nothing else keeps a prompt that didn't come from a composer.
     if (echoUserMessage) {
       // Must happen before the prompt is stored. Otherwise, a page that opens the session in between would receive the
@@ -117,12 +110,6 @@ async function sendPrompt(
   // If the application is exiting, the prompt has stayed in the conversation, so the composer must not take it back.
   return !turn.context.undelivered || pending.prompt ? 'delivered' : 'refused';
 }
-
-/** Evaluated late, so that a choice which the user makes while the session starts takes effect. */
-const sendConfig = ({ context }: Send, pending: PendingSend, record: Session): SessionConfig => ({
-  permissionMode: pending.permissionMode ?? context.permissionMode,
-  modelId: pending.modelId ?? getSessionModel(record) ?? context.modelId,
-});
 
 type Unsent = Exclude<SendOutcome, 'delivered'>;
 
@@ -142,7 +129,7 @@ async function beginTurn(
     pageMessenger.error(sessionId, REMOTE_FILE_REFUSAL);
     return 'unsendable';
   }
-  const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, pending));
+  const state = await unlessAborted(signal, bootstrapSendSession(host, record, send, pending));
   if (!state && !signal.aborted) return 'refused';
   pending.announce();
   pageMessenger.post({ type: 'streamStart', sessionId });
@@ -161,9 +148,8 @@ async function beginTurn(
   const sendable = await resolveAttachments(deps, sessionId, send.message);
   if (!sendable) return 'unsendable';
   try {
-    // The user chose these before the session was bound, so nothing has passed them on yet.
-    if (pending.modelId || pending.permissionMode)
-      await applySettings(deps, sessionId, () => sendConfig(send, pending, record));
+    // The user may have made another choice that the agent hasn't answered yet.
+    await unlessAborted(signal, host.settings.syncSessionConfig(sessionId));
   } catch (error) {
     reportFailedStart(deps, sessionId, error);
     void sessionStatusPolicy.turnErrored(sessionId);
@@ -217,34 +203,32 @@ function turnSnapshot(record: Session, prompt: UserChatMessage): TurnSnapshot {
   };
 }
 
-/** Model and mode are stored separately from the turn, because the user may change them while it runs. */
-async function storeSettings(
+/** The page may have sent an outdated model, so the stored one has priority. */
+async function chooseModel(
   { sessionStore }: MessageSenderDeps,
   record: Session,
-  { modelId, permissionMode }: SessionConfig,
+  context: SendContext,
+  config: SessionConfig,
 ): Promise<void> {
-  const writes: Promise<unknown>[] = [];
-  if (modelId && modelId !== getSessionModel(record))
-    writes.push(sessionStore.addModelHistoryEntry(record.id, modelId));
-  if (permissionMode !== record.permissionMode)
-    writes.push(sessionStore.updatePermissionMode(record.id, permissionMode));
+  const stored = getSessionModel(record);
+  config.modelId ||= stored ?? context.modelId;
   // If the disk is full, send the prompt anyway.
-  await Promise.allSettled(writes);
+  if (!stored && context.modelId) await sessionStore.addModelHistoryEntry(record.id, context.modelId).catch(() => {});
 }
 
 // ---- Binding the session to the agent
 
 /** Returns `undefined` if the session could not be bound; the page has been told why. */
 async function bootstrapSendSession(
-  deps: MessageSenderDeps,
+  { deps, settings }: SendFlowHost,
   record: Session,
   send: Send,
   pending: PendingSend,
 ): Promise<SessionState | undefined> {
   const { acpHandler } = deps;
   const { context, resolveCwd } = send;
-  const { signal } = pending.abort;
-  const config = () => sendConfig(send, pending, record);
+  const { config, abort } = pending;
+  const { signal } = abort;
   try {
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
     // Store the folder, because it is needed to find the agent's log of the conversation.
@@ -263,11 +247,11 @@ async function bootstrapSendSession(
     const { acpSessionId } = state;
     log.info({ sessionId: record.id, acpSessionId, cwd }, '[mcp-diag] send: message after session load/send');
     const builtIn = record.scope === 'chat' ? CHAT_DEFAULT_MODEL_ID : CODE_DEFAULT_MODEL_ID;
-    const wanted = config().modelId;
+    const wanted = config.modelId;
     const models = { wanted, fallbacks: [context.modelId, builtIn] };
     const replacement = await replaceRetiredModel(deps, record.id, state, models);
-    if (replacement && config().modelId === wanted) pending.modelId = replacement;
-    await applySettings(deps, record.id, config);
+    if (replacement && config.modelId === wanted) config.modelId = replacement;
+    await settings.syncSessionConfig(record.id);
     return state;
   } catch (error) {
     if (signal.aborted) return undefined;

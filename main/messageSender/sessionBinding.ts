@@ -1,17 +1,13 @@
-// Binds a stored session to an agent, and applies the chosen model and permission mode there.
-import { errorMessage } from '@/main/core/errors';
+// Binds a stored session to an agent.
 import { createLogger } from '@/main/core/logging';
 import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
 import type { SessionStartRequest, SessionStartResult } from '@/main/sessionProvider/handler/handlerTypes';
 import type { SessionState } from '@/main/sessionProvider/types';
 import { hasBegun } from '@/main/sessions/harnessLog';
-import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
-import { getSessionModel, type PermissionMode, type Session } from '@/shared/types/session';
+import type { Session } from '@/shared/types/session';
 import type { MessageSenderDeps } from './collaborators';
-import { settingChanges } from './pendingSends';
 
 const log = createLogger('messageSender');
-const configLog = createLogger('messageSender.configSync');
 
 const CONVERSATION_LOST = "The agent could not load this conversation, so it won't remember what was said before.";
 
@@ -60,51 +56,6 @@ export async function sessionStartRequest(
     appendSystemPrompt: await systemPromptFor?.(record),
     mcpServers: mcpServersFor?.(record),
   };
-}
-
-export interface SessionConfig {
-  permissionMode: PermissionMode;
-  /** Empty for the agent's own default. */
-  modelId: string;
-}
-
-/** Changes the settings that differ, once the agent has answered all earlier changes. */
-export function applySettings(
-  { acpHandler }: MessageSenderDeps,
-  sessionId: string,
-  settings: () => Partial<SessionConfig> | Promise<Partial<SessionConfig>>,
-): Promise<void> {
-  return settingChanges.enqueue(sessionId, async () => {
-    const { permissionMode } = await settings();
-    const state = acpHandler.getSessionState(sessionId);
-    if (!state) return;
-    const { acpSessionId } = state;
-    if (permissionMode && state.permissionMode !== permissionMode) {
-      configLog.info({ acpSessionId, from: state.permissionMode, to: permissionMode }, 'updating permission mode');
-      await acpHandler.setSessionConfigOption(acpSessionId, {
-        configId: PERMISSION_MODE_OPTION_ID,
-        value: permissionMode,
-      });
-    }
-    // The user may have chosen another one in the meantime.
-    const { modelId } = await settings();
-    if (modelId && state.modelId !== modelId) {
-      configLog.info({ acpSessionId, from: state.modelId, to: modelId }, 'updating model');
-      await acpHandler.setModel(acpSessionId, modelId);
-    }
-  });
-}
-
-/** Call this after a queued prompt, because the agent may continue by itself. */
-export async function restoreSettings(deps: MessageSenderDeps, sessionId: string): Promise<void> {
-  try {
-    await applySettings(deps, sessionId, async () => {
-      const record = await deps.sessionStore.get(sessionId);
-      return record ? { permissionMode: record.permissionMode, modelId: getSessionModel(record) } : {};
-    });
-  } catch (error) {
-    deps.pageMessenger.post({ type: 'notify', level: 'warn', message: errorMessage(error) });
-  }
 }
 
 /**

@@ -152,6 +152,8 @@ export function readStream(
       return;
     }
     state.modelId = modelId;
+    const prompt = sessionStore.promptSettings.get(sessionId);
+    if (prompt) prompt.modelId = modelId;
     store?.modelChanges();
     // The earlier thoughts are stored now, so a thought that continues becomes a new entry.
     thoughts.clear();

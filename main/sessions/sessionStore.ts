@@ -10,6 +10,7 @@ import { loggedMessage, notStored } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
+import type { SessionConfig } from '@/shared/types/message';
 import type { Project } from '@/shared/types/project';
 import {
   getSessionModel,
@@ -413,13 +414,13 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.metaIndex.find((meta) => meta.id === id);
   }
 
-  /** Set by `MessageSender`: the mode that the prompt being sent or answered uses instead of the stored one. */
-  modeOfTurn: (id: string) => PermissionMode | undefined = () => undefined;
+  /** By session: the settings of the prompt that is being sent or answered. They apply instead of the stored ones. */
+  readonly promptSettings = new Map<string, SessionConfig>();
 
   /** Returns the mode that the session's agent has to use now. A deleted session has none. */
   permissionModeOf(id: string): PermissionMode | undefined {
     const stored = this.findMetaSync(id)?.permissionMode;
-    return stored && (this.modeOfTurn(id) ?? stored);
+    return stored && (this.promptSettings.get(id)?.permissionMode ?? stored);
   }
 
   listProjectSessionMetas(projectId: string): SessionMeta[] {

@@ -11,12 +11,16 @@ export interface MessageInput {
   echoUserMessage?: boolean;
 }
 
-export interface SendContext {
-  /** The user's latest choices for the session. */
+export interface SessionConfig {
   permissionMode: PermissionMode;
+  /** Empty for the agent's own default. */
   modelId: string;
+}
+
+/** Contains the user's latest choices for the session. */
+export interface SendContext extends SessionConfig {
   /** The settings from when the prompt was queued. They apply instead until its turn has ended. */
-  queuedWith?: Pick<SendContext, 'permissionMode' | 'modelId'>;
+  queuedWith?: SessionConfig;
   /** The page always sends an empty string; the main process fills in the actual directory. */
   cwd: string;
   scope: SessionScope;

@@ -1,0 +1,250 @@
+// Owns the model and the permission mode of each session. The session's record contains the user's latest choices, and
+// the agent uses them, except for a prompt that was queued with others.
+import type { MainEvent } from '@/bridge/events';
+import { errorMessage } from '@/main/core/errors';
+import { KeyedQueue } from '@/main/core/keyedWriteQueue';
+import { createLogger } from '@/main/core/logging';
+import type { PageMessenger } from '@/main/orchestration/pageMessenger';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
+import type { SessionState } from '@/main/sessionProvider/types';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
+import type { SendContext, SessionConfig } from '@/shared/types/message';
+import { getSessionModel, isPermissionMode, type Session } from '@/shared/types/session';
+import type { PendingSends } from './pendingSends';
+
+const log = createLogger('messageSender.modeling');
+const configLog = createLogger('messageSender.configSync');
+
+type Name = keyof SessionConfig;
+
+/** Where a setting is stored, applied and shown. */
+interface Setting<Value> {
+  operation: string;
+  chosen(record: Session): Value | undefined;
+  inForce(state: SessionState): Value | undefined;
+  store(sessionStore: SessionStore, sessionId: string, value: Value): Promise<unknown>;
+  apply(acpHandler: AcpHandler, acpSessionId: string, value: Value): Promise<unknown>;
+  event(sessionId: string, value: Value): MainEvent;
+}
+
+const SETTINGS: { [Key in Name]: Setting<SessionConfig[Key]> } = {
+  permissionMode: {
+    operation: 'setPermissionMode',
+    chosen: (record) => record.permissionMode,
+    inForce: ({ permissionMode }) => (isPermissionMode(permissionMode) ? permissionMode : undefined),
+    store: (sessionStore, id, mode) => sessionStore.updatePermissionMode(id, mode),
+    apply: (acpHandler, id, value) =>
+      acpHandler.setSessionConfigOption(id, { configId: PERMISSION_MODE_OPTION_ID, value }),
+    event: (sessionId, permissionMode) => ({ type: 'permissionModeChanged', sessionId, permissionMode }),
+  },
+  modelId: {
+    operation: 'setModel',
+    chosen: getSessionModel,
+    inForce: ({ modelId }) => modelId ?? undefined,
+    store: (sessionStore, id, modelId) => sessionStore.addModelHistoryEntry(id, modelId),
+    apply: (acpHandler, id, modelId) => acpHandler.setModel(id, modelId),
+    event: (sessionId, modelId) => ({ type: 'modelChanged', sessionId, modelId }),
+  },
+};
+
+/** A choice that the agent hasn't answered yet. */
+interface Choice<Key extends Name> {
+  name: Key;
+  value: SessionConfig[Key];
+  sessionId: string;
+  /** What the session returns to if the agent refuses the choice. */
+  before?: SessionConfig[Key];
+  /** What the prompt returns to that was being sent or answered when the user made the choice. */
+  promptBefore?: SessionConfig[Key];
+}
+
+export class SessionSettings {
+  /** The changes that each session's agent hasn't answered yet. Until then, nobody knows its settings, so prompts wait. */
+  private readonly changes = new KeyedQueue();
+  /** The latest choice for each session. */
+  private readonly latest: { [Key in Name]: Map<string, Choice<Key>> } = {
+    permissionMode: new Map(),
+    modelId: new Map(),
+  };
+
+  constructor(
+    private readonly deps: { acpHandler: AcpHandler; sessionStore: SessionStore; pageMessenger: PageMessenger },
+    private readonly pendingSends: Pick<PendingSends, 'turnOf'>,
+  ) {}
+
+  // ---- Prompts
+
+  /**
+   * Returns the settings that the prompt runs with. The user's choices change them until `endPrompt` is called. Call this
+   * as soon as the prompt is sent: choices that were made before don't apply to a queued prompt.
+   */
+  beginPrompt(sessionId: string, { permissionMode, queuedWith }: SendContext): SessionConfig {
+    const { sessionStore } = this.deps;
+    const config = { permissionMode, modelId: '', ...queuedWith };
+    sessionStore.promptSettings.set(sessionId, config);
+    // If the disk is full, the prompt is sent anyway.
+    if (sessionStore.findMetaSync(sessionId)?.permissionMode !== permissionMode)
+      sessionStore.updatePermissionMode(sessionId, permissionMode).catch(() => {});
+    return config;
+  }
+
+  /** False once another prompt has begun, which can happen before this one has ended. */
+  isCurrent(sessionId: string, config: SessionConfig): boolean {
+    return this.deps.sessionStore.promptSettings.get(sessionId) === config;
+  }
+
+  endPrompt(sessionId: string, config: SessionConfig): void {
+    if (this.isCurrent(sessionId, config)) this.deps.sessionStore.promptSettings.delete(sessionId);
+  }
+
+  // ---- Applying the settings
+
+  /** Changes what the agent has to change, once it has answered all earlier changes. Rejects if it refuses. */
+  syncSessionConfig(sessionId: string): Promise<void> {
+    return this.changes.enqueue(sessionId, async () => {
+      await this.sync('permissionMode', sessionId);
+      await this.sync('modelId', sessionId);
+    });
+  }
+
+  /** Like `syncSessionConfig`, for an agent that may continue without a prompt. If it refuses, the user is told. */
+  async restore(sessionId: string): Promise<void> {
+    await this.syncSessionConfig(sessionId).catch((error: unknown) => this.warn(error));
+  }
+
+  private async sync<Key extends Name>(name: Key, sessionId: string): Promise<void> {
+    const { acpHandler, sessionStore } = this.deps;
+    const wanted = sessionStore.promptSettings.get(sessionId)?.[name] ?? (await this.chosen(name, sessionId));
+    const state = acpHandler.getSessionState(sessionId);
+    if (!state || !wanted || state[name] === wanted) return;
+    configLog.info({ acpSessionId: state.acpSessionId, from: state[name], to: wanted }, `updating ${name}`);
+    await SETTINGS[name].apply(acpHandler, state.acpSessionId, wanted);
+  }
+
+  private async chosen<Key extends Name>(name: Key, sessionId: string): Promise<SessionConfig[Key] | undefined> {
+    const record = await this.deps.sessionStore.get(sessionId);
+    return record ? SETTINGS[name].chosen(record) : undefined;
+  }
+
+  private warn(error: unknown): void {
+    this.deps.pageMessenger.post({ type: 'notify', level: 'warn', message: errorMessage(error) });
+  }
+
+  // ---- The user's choices
+
+  /**
+   * Stores the choice, and passes it on to the agent without waiting for anything. If the agent doesn't have the session
+   * open, the next prompt does that. Rejects if the choice can't be stored or is refused.
+   */
+  choose<Key extends Name>(name: Key, value: SessionConfig[Key], sessionId: string): Promise<void> {
+    const prompt = this.deps.sessionStore.promptSettings.get(sessionId);
+    // The agent may still refuse the previous choice, so nothing returns to that one.
+    const { before, promptBefore = prompt?.[name] } = this.latest[name].get(sessionId) ?? {};
+    if (prompt) prompt[name] = value;
+    const choice = { name, value, sessionId, before, promptBefore };
+    return this.track(choice, this.storeAndApply(choice));
+  }
+
+  /** Passes on what the user has chosen while there was no connection to the agent. */
+  async passOn<Key extends Name>(name: Key, sessionId: string): Promise<void> {
+    const { acpHandler, sessionStore } = this.deps;
+    const chosen = await this.chosen(name, sessionId);
+    const prompt = sessionStore.promptSettings.get(sessionId);
+    const value = prompt?.[name] ?? chosen;
+    const state = acpHandler.getSessionState(sessionId);
+    // If a choice of the user is on its way to the agent, it is newer.
+    if (!state || !value || state[name] === value || this.latest[name].has(sessionId)) return;
+    // If the agent refuses what the user has chosen, the user must see what is in force.
+    const inForce = SETTINGS[name].inForce(state);
+    const before = (value === chosen && inForce) || chosen;
+    const choice = { name, value, sessionId, before, promptBefore: prompt && inForce };
+    await this.track(choice, this.apply(choice)).catch((error: unknown) => this.warn(error));
+  }
+
+  private async track<Key extends Name>(choice: Choice<Key>, answered: Promise<void>): Promise<void> {
+    const { name, sessionId } = choice;
+    this.latest[name].set(sessionId, choice);
+    this.changes.enqueue(sessionId, () => answered).catch(() => {});
+    try {
+      await answered;
+    } finally {
+      if (this.isLatest(choice)) this.latest[name].delete(sessionId);
+      // The agent may have answered a newer choice first.
+      else await this.restore(sessionId);
+    }
+  }
+
+  private isLatest<Key extends Name>(choice: Choice<Key>): boolean {
+    return this.latest[choice.name].get(choice.sessionId) === choice;
+  }
+
+  private async storeAndApply<Key extends Name>(choice: Choice<Key>): Promise<void> {
+    const { name, value, sessionId } = choice;
+    const { sessionStore } = this.deps;
+    const { operation, chosen, store } = SETTINGS[name];
+    const record = await sessionStore.get(sessionId);
+    if (!record) {
+      log.warn(`${operation}: session ${sessionId} not found`);
+      return;
+    }
+    log.info({ sessionId }, `${operation}: ${chosen(record) ?? '(none)'} -> ${value}`);
+    choice.before ??= chosen(record);
+    try {
+      await store(sessionStore, sessionId, value);
+    } catch (error) {
+      if (this.isLatest(choice)) {
+        this.show(choice, choice.before);
+        const prompt = sessionStore.promptSettings.get(sessionId);
+        if (prompt && choice.promptBefore) prompt[name] = choice.promptBefore;
+      }
+      throw error;
+    }
+    // The page already shows the latest choice, so it must not return to an earlier one.
+    if (this.isLatest(choice)) this.show(choice, value);
+    await this.apply(choice);
+  }
+
+  private async apply<Key extends Name>(choice: Choice<Key>): Promise<void> {
+    const { name, value, sessionId } = choice;
+    const { acpHandler, pageMessenger } = this.deps;
+    const state = acpHandler.getSessionState(sessionId);
+    if (!state) return;
+    try {
+      await SETTINGS[name].apply(acpHandler, state.acpSessionId, value);
+    } catch (error) {
+      // If the session was closed in the meantime, the agent that opens it next receives the choice.
+      if (acpHandler.getSessionState(sessionId) !== state) return;
+      if (isAuthRequiredError(error)) pageMessenger.post({ type: 'authRequired', sessionId });
+      if (this.isLatest(choice)) await this.revert(choice, state);
+      throw error;
+    }
+    const latest = this.latest[name].get(sessionId);
+    if (!latest) return;
+    latest.before = value;
+    if (choice.promptBefore) latest.promptBefore = value;
+  }
+
+  private async revert<Key extends Name>(choice: Choice<Key>, state: SessionState): Promise<void> {
+    const { name, sessionId } = choice;
+    const { acpHandler, sessionStore } = this.deps;
+    const { inForce, apply, store } = SETTINGS[name];
+    const before = choice.before ?? inForce(state);
+    if (!before) return;
+    this.show(choice, before);
+    const prompt = sessionStore.promptSettings.get(sessionId);
+    // A prompt whose turn hasn't begun keeps the refused value, so that it is refused too.
+    if (!prompt || this.pendingSends.turnOf(sessionId)) {
+      const kept = (prompt && choice.promptBefore) || before;
+      if (prompt) prompt[name] = kept;
+      // An agent that hasn't answered may still apply the choice.
+      if (state[name] !== kept) apply(acpHandler, state.acpSessionId, kept).catch(() => {});
+    }
+    await store(sessionStore, sessionId, before);
+  }
+
+  private show<Key extends Name>({ name, sessionId }: Choice<Key>, value: SessionConfig[Key] | undefined): void {
+    if (value) this.deps.pageMessenger.post(SETTINGS[name].event(sessionId, value));
+  }
+}
