@@ -8,6 +8,7 @@ import type { AgentStatus } from '@/shared/types/agentStatus';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
+import { MODELS } from '@/test/doubles/harness/session';
 import { replaceScript } from '@/test/doubles/serve';
 import { readJsonLines } from '@/test/support/jsonLines';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
@@ -39,6 +40,11 @@ async function toTerminal(): Promise<void> {
   await main.ask('invalidateAcpSession', id);
 }
 
+async function toChat(): Promise<void> {
+  await main.ask('updateSession', '', id, { codeMode: 'chat' });
+  await main.ask('terminalClose', id, cliPtyKey(id));
+}
+
 const openTerminal = () => {
   main.root.terminalOutput.drawn(cliPtyKey(id), 0);
   return main.ask('ptyCreateCli', id, { cols: 100, rows: 30 });
@@ -58,8 +64,7 @@ it('continues in the terminal, and then in the chat with everything that was sai
   await nextStatus('agent_done');
   await appendCliSessionInfo(cwd!, acpSessionId!, 'Named there');
 
-  await main.ask('updateSession', '', id, { codeMode: 'chat' });
-  await main.ask('terminalClose', id, cliPtyKey(id));
+  await toChat();
   await main.ask('requestTabState', 'code');
   const listed = () => main.events.findLast(({ type }) => type === 'sessionMetasChanged');
   await expect.poll(listed).toMatchObject({ sessions: [{ title: 'Named there' }] });
@@ -68,6 +73,25 @@ it('continues in the terminal, and then in the chat with everything that was sai
   expect(await send('Three')).toBe('delivered');
   expect(received('session/load')).toHaveLength(1);
   expect((await stored()).acpSessionId).toBe(acpSessionId);
+});
+
+it('continues in the chat with the model and permission mode that were chosen in the terminal', async () => {
+  await main.ask('setModel', MODELS[0]!.id, id);
+  await send('One');
+  await toTerminal();
+  await openTerminal();
+  await expect.poll(shown).toContain('You wrote: “One”');
+  for (const scene of ['choose model', 'mode plan']) {
+    type(`/script ${scene}`);
+    await nextStatus('agent_done');
+  }
+  await toChat();
+  await main.ask('requestTabState', 'code');
+  const { context } = await main.next('loadMessages');
+  const chosen = { modelId: 'vexel-dev/heron-3-large', permissionMode: 'plan' } as const;
+  expect(context).toMatchObject(chosen);
+  await main.ask('send', { text: 'Two' }, { ...chosen, cwd: '', scope: 'code' }, id);
+  expect(main.root.acpHandler.getSessionState(id)).toMatchObject(chosen);
 });
 
 it.each(['before', 'while'])(
@@ -97,8 +121,7 @@ it('begins in the terminal, and keeps the stored session and its status up to da
   await begin('é'.repeat(70_000));
   await expect(openTerminal()).rejects.toThrow('too long');
   expect((await stored()).firstPrompt).toHaveLength(70_000);
-  await main.ask('updateSession', '', id, { codeMode: 'chat' });
-  await main.ask('terminalClose', id, cliPtyKey(id));
+  await toChat();
   expect(main.root.unsentPrompts.find(id)?.text).toHaveLength(70_000);
   await begin('--help me');
   await openTerminal();

@@ -10,7 +10,7 @@ import {
   resolveExtension,
 } from '@/main/sessionProvider/process/harnessLaunch';
 import { appendPermissionMode, hasBegun } from '@/main/sessions/harnessLog';
-import { loadNonStreamingMessages } from '@/main/sessions/loadConversation';
+import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
 import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
 import { permissionModeSchema, type Session } from '@/shared/types/session';
@@ -117,8 +117,9 @@ async function takeConversation(services: IpcServices, sessionId: string): Promi
     if (session) {
       // The agent resumes in the mode that its log names. A choice that was made while the agent didn't have the session
       // open is missing there.
-      const { context } = await loadNonStreamingMessages({ ...session, acpSessionId, cwd });
-      await appendPermissionMode(cwd, acpSessionId, context.permissionMode);
+      const log = await readCliSessionMessagesAsync(cwd, acpSessionId);
+      const { permissionMode } = (await sessionStore.adoptChoices(session.id, log)) ?? session;
+      await appendPermissionMode(cwd, acpSessionId, permissionMode);
     }
     return { acpSessionId, cwd };
   }

@@ -76,6 +76,10 @@ export class MessageSender {
     return this.pendingSends.all.filter(({ isAnnounced }) => !isAnnounced).map(({ sessionId }) => sessionId);
   }
 
+  isOpen(sessionId: string): boolean {
+    return this.deps.acpHandler.getSessionState(sessionId) !== null;
+  }
+
   /** Returns the prompt that the session is sending or working on. */
   pendingPrompt(sessionId: string): UserChatMessage | undefined {
     return this.pendingSends.get(sessionId)?.prompt;

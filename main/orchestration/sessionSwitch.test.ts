@@ -35,6 +35,7 @@ let answer: (log: string) => void;
 const messageSender = {
   streamingSessionIds: [],
   startingSessionIds: [],
+  isOpen: () => false,
   pendingPrompt: () => undefined,
   isBusy: () => false,
   isStreaming: () => false,

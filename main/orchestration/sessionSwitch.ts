@@ -30,6 +30,8 @@ export interface LiveTurns extends ConnectableTurns {
   readonly streamingSessionIds: string[];
   /** The sessions whose prompts have not reached the agent yet. */
   readonly startingSessionIds: string[];
+  /** Whether the agent has the session open. */
+  isOpen(sessionId: string): boolean;
   streamedText(sessionId: string): { text: string; messageId?: string };
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[];
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
@@ -220,9 +222,13 @@ export class SessionSwitchService {
 
   /** `saveTurn` is called when the log has been read, before the record is. */
   private async readConversation(session: Session, saveTurn = async () => {}): Promise<MainEventOf<'loadMessages'>> {
-    const loaded = await loadNonStreamingMessages(session, undefined, async () => {
+    const { messageSender, sessionStore } = this.deps;
+    const loaded = await loadNonStreamingMessages(session, undefined, async (log) => {
       await saveTurn();
-      return this.withPrompt((await this.deps.sessionStore.get(session.id)) ?? session);
+      // While the agent has the session open, its log only contains choices that the application has passed on.
+      const isElsewhere = log && !messageSender.isOpen(session.id);
+      const record = await (isElsewhere ? sessionStore.adoptChoices(session.id, log) : sessionStore.get(session.id));
+      return this.withPrompt(record ?? session);
     });
     await maybeSyncSessionTitle(this.deps, session, loaded.context.title);
     return toConversation(session, loaded);
@@ -232,8 +238,7 @@ export class SessionSwitchService {
   private withPrompt(session: Session): Session {
     const prompt = this.deps.messageSender.pendingPrompt(session.id);
     if (!prompt?.messageId || containsPrompt(session, prompt.messageId)) return session;
-    const now = Date.now();
-    return { ...session, messages: [...session.messages, prompt], chosenAt: { model: now, permissionMode: now } };
+    return { ...session, messages: [...session.messages, prompt] };
   }
 
   /** Returns a prompt that never reached the agent to its composer, in the main process and on the page. */

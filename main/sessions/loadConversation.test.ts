@@ -6,7 +6,7 @@ import type { Session } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { encodeCwdDir } from './harnessLog';
 import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from './loadConversation';
-import { SessionLogParser } from './parseSessionLog';
+import { type ParsedSession, SessionLogParser } from './parseSessionLog';
 import { ProjectStore } from './projectStore';
 import { SessionStore } from './sessionStore';
 import { readCliSessionMessagesAsync } from './transcriptReaders';
@@ -221,7 +221,6 @@ describe('the settings of a loaded conversation', () => {
       's',
       line(0, 'session', { cwd: CWD }),
       line(0, 'session_info', { name: 'From the log' }),
-      line(0, 'custom', { customType: 'permission_mode', data: { mode: 'auto' } }),
       says(1, 'user', 'hi'),
       line(5, 'custom', { customType: 'vexel_error_classification', data: { rawMessage: 'Failed' } }),
     );
@@ -233,7 +232,6 @@ describe('the settings of a loaded conversation', () => {
     const loaded = await loadNonStreamingMessages(record, root);
     expect(loaded.context.title).toBe('From the log');
     expect(buildEmitContext(loaded)).toMatchObject({
-      permissionMode: 'auto',
       modelId: 'p/stored',
       usage: { used: 1 },
       turnError: { text: 'Failed' },
@@ -251,7 +249,12 @@ describe('the settings of a loaded conversation', () => {
     expect((await loadNonStreamingMessages(record, root)).context).toMatchObject({ turnError });
   });
 
-  it('come from the record if they were chosen after the log was written', async () => {
+  const settings = async (id: string) => {
+    const adopt = async (log?: ParsedSession) => (await store.adoptChoices(id, log!))!;
+    return buildEmitContext(await loadNonStreamingMessages((await store.get(id))!, root, adopt));
+  };
+
+  it('include the model and mode that were chosen in the log, until others are chosen in the application', async () => {
     writeLog(
       's',
       line(0, 'custom', { customType: 'permission_mode', data: { mode: 'auto' } }),
@@ -259,18 +262,17 @@ describe('the settings of a loaded conversation', () => {
       says(1, 'user', 'hi'),
     );
     const { id } = (await store.save(session()))!;
-    const settings = async () => buildEmitContext(await loadNonStreamingMessages((await store.get(id))!, root));
-    expect(await settings()).toMatchObject({ permissionMode: 'auto', modelId: 'p/logged' });
+    expect(await settings(id)).toMatchObject({ permissionMode: 'auto', modelId: 'p/logged' });
     await store.updatePermissionMode(id, 'plan');
-    expect(await settings()).toMatchObject({ permissionMode: 'plan', modelId: 'p/logged' });
+    expect(await settings(id)).toMatchObject({ permissionMode: 'plan', modelId: 'p/logged' });
     await store.addModelHistoryEntry(id, 'p/chosen');
-    expect(await settings()).toMatchObject({ permissionMode: 'plan', modelId: 'p/chosen' });
+    expect(await settings(id)).toMatchObject({ permissionMode: 'plan', modelId: 'p/chosen' });
   });
 
   it('include the mode that was set by a patch of the record', async () => {
     writeLog('s', line(0, 'custom', { customType: 'permission_mode', data: { mode: 'auto' } }), says(1, 'user', 'hi'));
-    const patched = await store.updateSession('', session().id, { permissionMode: 'plan' });
-    expect((await loadNonStreamingMessages(patched!, root)).context.permissionMode).toBe('plan');
+    const { id } = (await store.updateSession('', session().id, { permissionMode: 'plan' }))!;
+    expect((await settings(id)).permissionMode).toBe('plan');
   });
 
   it('rename the session to its title in the log, except for runs of scheduled tasks', async () => {

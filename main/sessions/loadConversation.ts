@@ -66,14 +66,14 @@ export const storedSnapshotResult = (session: Session): LoadedTranscript => ({
 export async function loadNonStreamingMessages(
   session: Session,
   sessionsRoot?: string,
-  refresh = async () => session,
+  refresh: (log?: ParsedSession) => Promise<Session> = async () => session,
 ): Promise<LoadedTranscript> {
   const { acpSessionId } = session;
   // The log of a remote session is in its workspace.
   const cwd = localCwd(session);
   if (!acpSessionId || !cwd) return storedSnapshotResult(await refresh());
   const parsed = await readCliSessionMessagesAsync(cwd, acpSessionId, sessionsRoot);
-  return joinWithLog(await refresh(), parsed);
+  return joinWithLog(await refresh(parsed), parsed);
 }
 
 export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTranscript {
@@ -86,9 +86,6 @@ export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTran
     turnError: currentTurnError(parsed.turnError, session) ?? (hasContinued ? undefined : stored.turnError),
   };
   if (parsed.messages.length === 0) return { messages: toTranscriptItems(session.messages), context };
-  /** A choice that was made while the agent didn't have the session open is only in the record. */
-  const isLogNewer = (choice: 'model' | 'permissionMode') =>
-    (parsed.chosenAt[choice] ?? 0) > (session.chosenAt?.[choice] ?? -1);
   const ids = new Set<string>();
   const logged = toTranscriptItems(parsed.messages, parsed.toolCallDurations, parsed.backgroundSettles, ids);
   const recorded = toTranscriptItems(session.messages, undefined, undefined, ids);
@@ -96,8 +93,6 @@ export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTran
     messages: mergeTranscripts(withoutTakenBack(logged, session.takenBack), recorded),
     context: {
       ...context,
-      permissionMode: (isLogNewer('permissionMode') && parsed.permissionMode) || context.permissionMode,
-      modelHistory: isLogNewer('model') && parsed.modelHistory.length > 0 ? parsed.modelHistory : context.modelHistory,
       cwd: context.cwd && (parsed.cwd || context.cwd),
       title: parsed.title || context.title,
       todos: parsed.todos && [...parsed.todos],

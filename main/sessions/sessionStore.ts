@@ -31,6 +31,7 @@ import { mergeCrossLinkedStubs } from './migrations/crossLinks';
 import { type MigratedPrompts, runSessionFileMigrations } from './migrations/fileMigrations';
 import { runSessionMigration } from './migrations/firstLayout';
 import { reconcileProjectIds, removeShadowShells } from './migrations/repairs';
+import type { ParsedSession } from './parseSessionLog';
 import type { ProjectStore } from './projectStore';
 import { RecordKeeper } from './recordKeeper';
 import {
@@ -42,7 +43,14 @@ import {
   readSessionText,
 } from './sessionFiles';
 import { MetaIndex } from './sessionMeta';
-import { mergeTurnWindow, newSessionRecord, patchedRecord, reconcileProjectId, withTakenBack } from './sessionRecord';
+import {
+  mergeTurnWindow,
+  newSessionRecord,
+  patchedRecord,
+  reconcileProjectId,
+  withModel,
+  withTakenBack,
+} from './sessionRecord';
 
 const log = createLogger('sessionStore');
 
@@ -277,11 +285,21 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   addModelHistoryEntry(id: string, modelId: string): Promise<Session | null> {
     const whenUnwritten = { fail: 'The model' };
     return this.mutateInQueue(id, { touch: true, whenUnwritten }, (record) => {
-      if (getSessionModel(record) === modelId) return false;
-      return {
-        modelHistory: [...record.modelHistory, { messageIndex: record.messages.length, modelId }],
-        chosenAt: { ...record.chosenAt, model: Date.now() },
-      };
+      const modelHistory = withModel(record, modelId);
+      if (modelHistory === record.modelHistory) return false;
+      return { modelHistory, chosenAt: { ...record.chosenAt, model: Date.now() } };
+    });
+  }
+
+  /** Takes over what the user has chosen in the agent's own interface, which only writes to its log. */
+  adoptChoices(id: string, logged: ParsedSession): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, (record) => {
+      const isNewer = (choice: 'model' | 'permissionMode') =>
+        logged.messages.length > 0 && (logged.chosenAt[choice] ?? 0) > (record.chosenAt?.[choice] ?? -1);
+      const permissionMode = (isNewer('permissionMode') && logged.permissionMode) || record.permissionMode;
+      const modelHistory = withModel(record, isNewer('model') ? getSessionModel(logged) : undefined);
+      if (permissionMode === record.permissionMode && modelHistory === record.modelHistory) return false;
+      return { permissionMode, modelHistory, chosenAt: { model: Date.now(), permissionMode: Date.now() } };
     });
   }
 
