@@ -29,18 +29,15 @@ function holdAnswers() {
   return gate;
 }
 
-const send = (
-  text: string,
-  permissionMode: PermissionMode,
-  queuedWith?: { permissionMode: PermissionMode; modelId: string },
-) => main.ask('send', { text }, { permissionMode, modelId: OWN, queuedWith, cwd: '', scope: 'chat' }, id);
+const send = (text: string, permissionMode: PermissionMode, modelId = OWN, isQueued?: boolean) =>
+  main.ask('send', { text }, { permissionMode, modelId, isQueued, cwd: '', scope: 'chat' }, id);
 const choose = (mode: PermissionMode) => main.ask('setPermissionMode', mode, id);
 
-/** Sends a prompt that was queued in `mode`. The user has since chosen `own`. Its turn lasts until `end` is called. */
-function sendQueued(mode: PermissionMode, own: PermissionMode = 'default', modelId = OWN) {
+/** Sends a prompt that was queued with these settings. Its turn lasts until `end` is called. */
+function sendQueued(mode: PermissionMode, modelId = OWN) {
   const gate = gateIn(dir());
   const text = `/script ${JSON.stringify([{ say: 'Working' }, { gate: gate.file }])}`;
-  const sent = send(text, own, { permissionMode: mode, modelId });
+  const sent = send(text, mode, modelId, true);
   return {
     sent,
     end: () => {
@@ -86,7 +83,7 @@ beforeEach(async () => {
 afterEach(() => main.stop());
 
 it('uses its settings only for its turn, and neither stores nor shows them', async () => {
-  const { end } = sendQueued('yolo', 'default', OTHER);
+  const { end } = sendQueued('yolo', OTHER);
   await main.next('streamToken');
   expect([agent(), main.root.sessionStore.permissionModeOf(id)]).toEqual([['yolo', OTHER], 'yolo']);
   expect(await session()).toEqual(unchanged);
@@ -113,7 +110,7 @@ it('keeps its mode if the agent is still returning from the previous prompt’s'
 it('keeps its mode if the user chooses another one just before it is sent', async () => {
   const answers = holdAnswers();
   const chosen = choose('yolo');
-  const { end } = sendQueued('default', 'yolo');
+  const { end } = sendQueued('default');
   await whenReceived('yolo');
   answers.open();
   await chosen;
@@ -208,7 +205,7 @@ it.each([
 });
 
 it('uses the session’s model if its own is no longer offered', async () => {
-  await sendQueued('default', 'default', 'retired').end();
+  await sendQueued('default', 'retired').end();
   expect(received()).toEqual(['prompt']);
   expect(await main.next('notify')).toMatchObject({ message: expect.stringContaining('"retired"') });
   expect(await session()).toEqual(unchanged);

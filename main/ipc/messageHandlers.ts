@@ -21,12 +21,12 @@ const COMPACT_OPEN_TIMEOUT_MS = 60_000;
 const id = z.string().min(1);
 const sessionTargetSchema = z.object({ sessionId: id });
 const attachmentsSchema = z.array(fileAttachmentSchema).optional();
-const settings = { permissionMode: permissionModeSchema, modelId: z.string() };
 const sendSchema = z.object({
   message: z.object({ id: id.optional(), text: z.string(), attachments: attachmentsSchema }),
   context: z.object({
-    ...settings,
-    queuedWith: z.object(settings).optional(),
+    permissionMode: permissionModeSchema,
+    modelId: z.string(),
+    isQueued: z.boolean().optional(),
     cwd: z.string(),
     scope: sessionScopeSchema,
     projectId: z.string().optional(),

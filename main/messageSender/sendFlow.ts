@@ -71,7 +71,7 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
     pending.end();
     settings.endPrompt(sessionId, config);
     // The agent may continue by itself.
-    if (context.queuedWith) void settings.restore(sessionId);
+    if (context.isQueued) void settings.restore(sessionId);
     if (pending.isAnnounced) await deps.sessionStatusPolicy.foregroundActivityEnded(sessionId);
   }
 }
@@ -248,7 +248,7 @@ async function bootstrapSendSession(
     log.info({ sessionId: record.id, acpSessionId, cwd }, '[mcp-diag] send: message after session load/send');
     const builtIn = record.scope === 'chat' ? CHAT_DEFAULT_MODEL_ID : CODE_DEFAULT_MODEL_ID;
     const wanted = config.modelId;
-    const models = { wanted, fallbacks: [context.modelId, builtIn] };
+    const models = { wanted, fallbacks: [getSessionModel(record), context.modelId, builtIn] };
     const replacement = await replaceRetiredModel(deps, record.id, state, models);
     if (replacement && config.modelId === wanted) config.modelId = replacement;
     await settings.syncSessionConfig(record.id);

@@ -67,9 +67,9 @@ export async function replaceRetiredModel(
   { sessionStore, pageMessenger }: MessageSenderDeps,
   sessionId: string,
   { availableModels, modelId: current }: SessionState,
-  { wanted, fallbacks }: { wanted: string; fallbacks: string[] },
+  { wanted, fallbacks }: { wanted: string; fallbacks: (string | undefined)[] },
 ): Promise<string | undefined> {
-  const offered = (id: string | null) => availableModels.find(({ modelId }) => modelId === id);
+  const offered = (id: string | null | undefined) => availableModels.find(({ modelId }) => modelId === id);
   if (!wanted || wanted === current || offered(wanted)) return undefined;
   const other = [...fallbacks, current].map(offered).find(Boolean);
   if (!other) return undefined;

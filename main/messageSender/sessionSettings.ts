@@ -80,12 +80,12 @@ export class SessionSettings {
    * Returns the settings that the prompt runs with. The user's choices change them until `endPrompt` is called. Call this
    * as soon as the prompt is sent: choices that were made before don't apply to a queued prompt.
    */
-  beginPrompt(sessionId: string, { permissionMode, queuedWith }: SendContext): SessionConfig {
+  beginPrompt(sessionId: string, { permissionMode, modelId, isQueued }: SendContext): SessionConfig {
     const { sessionStore } = this.deps;
-    const config = { permissionMode, modelId: '', ...queuedWith };
+    const config = { permissionMode, modelId: isQueued ? modelId : '' };
     sessionStore.promptSettings.set(sessionId, config);
     // If the disk is full, the prompt is sent anyway.
-    if (sessionStore.findMetaSync(sessionId)?.permissionMode !== permissionMode)
+    if (!isQueued && sessionStore.findMetaSync(sessionId)?.permissionMode !== permissionMode)
       sessionStore.updatePermissionMode(sessionId, permissionMode).catch(() => {});
     return config;
   }

@@ -225,12 +225,12 @@ export class SessionSwitchService {
     const { messageSender, sessionStore } = this.deps;
     const loaded = await loadNonStreamingMessages(session, undefined, async (log) => {
       await saveTurn();
+      await maybeSyncSessionTitle(this.deps, session, log?.title);
       // While the agent has the session open, its log only contains choices that the application has passed on.
       const isElsewhere = log && !messageSender.isOpen(session.id);
       const record = await (isElsewhere ? sessionStore.adoptChoices(session.id, log) : sessionStore.get(session.id));
       return this.withPrompt(record ?? session);
     });
-    await maybeSyncSessionTitle(this.deps, session, loaded.context.title);
     return toConversation(session, loaded);
   }
 

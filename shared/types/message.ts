@@ -17,10 +17,9 @@ export interface SessionConfig {
   modelId: string;
 }
 
-/** Contains the user's latest choices for the session. */
 export interface SendContext extends SessionConfig {
-  /** The settings from when the prompt was queued. They apply instead until its turn has ended. */
-  queuedWith?: SessionConfig;
+  /** The settings are those from when the prompt was queued. They apply only to this prompt. */
+  isQueued?: boolean;
   /** The page always sends an empty string; the main process fills in the actual directory. */
   cwd: string;
   scope: SessionScope;

@@ -59,7 +59,7 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
   expect(calls.at(-1)).toEqual([
     'send',
     { id: 'q-A', text: 'A' },
-    { scope: 'chat', ...settings, queuedWith: settings, cwd: '' },
+    { scope: 'chat', ...settings, isQueued: true, cwd: '' },
     id,
   ]);
 
@@ -85,7 +85,7 @@ it('shows and queues the user’s own choices while a queued prompt runs with ot
   await settled();
   for (const text of ['A', 'B']) {
     await finish();
-    expect(calls.at(-1)).toMatchObject(['send', { text }, { ...own, queuedWith: settings }, id]);
+    expect(calls.at(-1)).toMatchObject(['send', { text }, { ...settings, isQueued: true }, id]);
     emit({ type: 'streamStart' });
     expect(menu()).toMatchObject({ ...own, isPending: true });
   }

@@ -5,7 +5,7 @@ import type { QueuedMessage } from '@/shared/types/session';
 import { isInTerminal } from '@/shared/utils/sessions';
 import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
-import { selectedSettings, useSessionConfigStore, type ModelTurnPair } from '../stores/sessionConfigStore';
+import { useSessionConfigStore, type ModelTurnPair } from '../stores/sessionConfigStore';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { forgetSubmitted } from './drafts';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
@@ -136,8 +136,7 @@ async function drainSend(
   };
 
   try {
-    const queuedWith = { modelId, permissionMode };
-    const context = { scope, ...selectedSettings(sessionId, queuedWith), queuedWith, cwd: '' };
+    const context = { scope, permissionMode, modelId, isQueued: true, cwd: '' };
     outcome = await ipc.send(buildMessageInput(id, prompt, attachments), context, sessionId);
     switch (outcome) {
       case 'delivered':

@@ -10,6 +10,7 @@ import {
   isSteeringSupported,
 } from '@/shared/acp/capabilities';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { SessionConfig } from '@/shared/types/message';
 import type { LoadMessagesContext, PermissionMode } from '@/shared/types/session';
 import { commandsOfSkills, isHiddenSkillCommand, replaceSkillCommands } from '@/shared/utils/skillCommands';
 import { computeEffectiveModels, computeEffectivePermissionModes, type EffectiveModels } from './modelLists';
@@ -308,10 +309,7 @@ export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
 }));
 
 /** Returns the user's latest choices for the session, or `defaults` where there are none. */
-export function selectedSettings(
-  sessionId: string,
-  defaults: { modelId: string; permissionMode: PermissionMode },
-): typeof defaults {
+export function selectedSettings(sessionId: string, defaults: SessionConfig): SessionConfig {
   const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
   return {
     modelId: modelBySession[sessionId] ?? defaults.modelId,
