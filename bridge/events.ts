@@ -178,10 +178,8 @@ interface MainEvents {
     scope?: SessionScope;
     messages: TranscriptItem[];
     context: LoadMessagesContext;
-    /**
-     * The session's running turn began before this page was loaded. These messages contain all that has happened in it.
-     */
-    isRunning?: boolean;
+    /** These messages contain all that the page has received of the session since it was loaded. */
+    isComplete?: boolean;
     /** Only for a remote session: its stored record is sent first, then the full conversation from its workspace. */
     source?: 'record' | 'workspace';
     /** Set if these messages are only the end of a long conversation. `readEarlierMessages` returns the rest. */
@@ -189,8 +187,8 @@ interface MainEvents {
     /** Tool calls that run in the background. After a reload, the page can't know this otherwise. */
     backgroundCallIds?: string[];
   };
-  /** The text is the first prompt of a session that is still being created. */
-  restoreDraft: { promptId: string; text: string; scope: SessionScope; sessionId: string };
+  /** The user has opened a session that is still being created for this prompt. */
+  showFirstPrompt: { promptId: string; scope: SessionScope; sessionId: string };
   sessionMetasChanged: { sessions: SessionMeta[] };
   sessionsChanged: { projectId: string };
   projectsChanged: object;

@@ -122,7 +122,7 @@ it('begins in the terminal, and keeps the stored session and its status up to da
   await expect(openTerminal()).rejects.toThrow('too long');
   expect((await stored()).firstPrompt).toHaveLength(70_000);
   await toChat();
-  expect(main.root.unsentPrompts.find(id)?.text).toHaveLength(70_000);
+  expect(main.root.unsentPrompts.getDraft(id)?.text).toHaveLength(70_000);
   await begin('--help me');
   await openTerminal();
   await nextStatus('agent_done');

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { Session } from '@/shared/types/session';
+import type { TranscriptItem } from '@/shared/types/transcript';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { readJsonLines } from '@/test/support/jsonLines';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
@@ -97,13 +98,10 @@ it('shows a pending permission request again after a reload, and completes the c
   expect(shown.findLast(({ type }) => type === 'requestApproval')).toEqual({ ...request });
   expect(shown.findLast(({ type }) => type === 'tabState')).toMatchObject({ streamingSessionIds: [id] });
 
-  await main.next('loadMessages');
   await main.ask('approveToolCall', request.toolCallId, 'allow_once', request.approvalId);
   expect(await sent).toBe('delivered');
-  expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({
-    type: 'assistant',
-    content: expect.stringContaining('This folder contains'),
-  });
+  const isReply = (item: TranscriptItem) => item.type === 'assistant' && item.content.includes('This folder contains');
+  await main.next('loadMessages', ({ messages }) => messages.some(isReply));
 });
 
 it('reports after a reload which subagent a running call has started', async () => {
@@ -123,20 +121,16 @@ it('reports after a reload which subagent a running call has started', async () 
   await sent;
 });
 
-it('completes the conversation of a turn that began during a reload', async () => {
+it('shows the beginning of a reply if the conversation is opened during its turn', async () => {
   const gate = gateIn(dir());
   const main = await start({ prompts: [[{ say: '0 1 ' }, { gate: gate.file }, { say: '2 3 ' }]] });
   const id = await newChat(main);
-  main.root.sessionSwitch.pageReplaced();
   const sent = main.ask('send', { text: 'Count' }, context, id);
   await main.next('streamToken');
-  const from = main.events.length;
   await main.ask('requestTabState', 'chat');
-  expect(main.events.slice(from).map(({ type }) => type)).toContain('streamStart');
+  expect((await main.next('loadMessages')).messages).toMatchObject([{ content: 'Count' }, { content: '0 1 ' }]);
   gate.open();
   await sent;
-  await main.next('loadMessages');
-  expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
 });
 
 it('deletes a session whose first prompt is being sent, and the prompt never arrives', async () => {

@@ -353,42 +353,59 @@ it("shows a subagent's question after a reload, even if the parent's turn has en
   expect(eventsOf('subagentUpdate').at(-1)).toHaveProperty('update', { sessionId: 'child', title: 'Scout' });
 });
 
-it('shows a running reply without a gap after a reload, even if it grows while the conversation is read', async () => {
+it('shows a running reply without a gap after a reload, even if it continues while the conversation is read', async () => {
   await start();
   const [middle, end] = [gateIn(dir()), gateIn(dir())];
-  const sent = send([{ say: 'One' }, { gate: middle.file }, { say: ' two' }, { gate: end.file }]);
+  const read = { tool: { name: 'read', kind: 'read' } } as const;
+  const sent = send([
+    { say: 'One' },
+    { gate: middle.file },
+    read,
+    { say: 'Two' },
+    { gate: end.file },
+    { say: ' three' },
+  ]);
   await main.next('streamToken');
-  const { messageSender, sessionSwitch } = main.root;
-  const save = messageSender.saveStreamContexts.bind(messageSender);
-  vi.spyOn(messageSender, 'saveStreamContexts').mockImplementationOnce(async () => {
-    await save();
-    middle.open();
-    await expect.poll(() => messageSender.streamedText(id).text).toBe('One two');
-  });
+  const { sessionStore, sessionSwitch } = main.root;
+  const get = sessionStore.get.bind(sessionStore);
+  vi.spyOn(sessionStore, 'get')
+    .mockImplementationOnce(get)
+    // The agent's log has been read by now.
+    .mockImplementationOnce(async (...session) => {
+      middle.open();
+      await main.next('streamToken', ({ token }) => token === 'Two');
+      return get(...session);
+    });
   sessionSwitch.pageReplaced();
-  await main.ask('requestTabState', 'chat');
-  const loaded = main.events.findLastIndex(({ type }) => type === 'loadMessages');
-  expect(main.events[loaded]).toHaveProperty('messages.1.content', 'One');
-  expect(main.events.slice(loaded).filter(({ type }) => type === 'streamToken')).toMatchObject([{ token: ' two' }]);
+  const { messages, isComplete } = await main.next('loadMessages');
+  expect([messages, isComplete]).toMatchObject([[{}, { content: 'One' }, { name: 'read' }, { content: 'Two' }], true]);
+  const loaded = main.events.length;
   end.open();
   await sent;
+  expect(main.events.slice(loaded).filter(({ type }) => type === 'streamToken')).toMatchObject([{ token: ' three' }]);
 });
 
-it('gives a page the whole running reply, even if the previous page was still opening the conversation', async () => {
+it('tells a page that has just loaded about a turn that ends before its conversation has been read', async () => {
   await start();
   const end = gateIn(dir());
   const sent = send([{ say: 'One' }, { gate: end.file }]);
   await main.next('streamToken');
-  const { messageSender, sessionSwitch } = main.root;
-  const prompt = messageSender.pendingPrompt(id);
-  vi.spyOn(messageSender, 'pendingPrompt').mockImplementationOnce(() => {
-    sessionSwitch.pageReplaced();
-    return prompt;
+  const { sessionStore, sessionSwitch } = main.root;
+  const before = main.events.length;
+  const get = sessionStore.get.bind(sessionStore);
+  vi.spyOn(sessionStore, 'get').mockImplementationOnce(async (...session) => {
+    end.open();
+    await sent;
+    return get(...session);
   });
-  for (const _page of ['previous', 'new']) await main.ask('requestTabState', 'chat');
-  expect(eventsOf('loadMessages').at(-1)).toMatchObject({ isRunning: true, messages: [{}, { content: 'One' }] });
-  end.open();
-  await sent;
+  sessionSwitch.pageReplaced();
+  await main.next('loadMessages');
+  const types = main.events.slice(before).map(({ type }) => type);
+  expect(types.filter((type) => ['streamStart', 'agentDone', 'loadMessages'].includes(type))).toEqual([
+    'streamStart',
+    'agentDone',
+    'loadMessages',
+  ]);
 });
 
 it('reports after a reload which commands are still running in the background', async () => {

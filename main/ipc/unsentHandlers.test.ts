@@ -109,7 +109,7 @@ it('shows a first prompt in its unfinished session, and moves it there if the pa
   await expect.poll(() => main.root.sessionStore.listMeta()).toHaveLength(1);
   const { id } = main.root.sessionStore.listMeta()[0]!;
   await main.ask('openSession', id);
-  expect(await main.next('restoreDraft')).toMatchObject({ promptId: 'p', sessionId: id, text: 'Look' });
+  expect(await main.next('showFirstPrompt')).toMatchObject({ promptId: 'p', sessionId: id });
   main.root.sessionSwitch.pageReplaced();
   expect(await main.ask('readUnsent')).toEqual([prompt(id)]);
   goOn();
@@ -181,7 +181,7 @@ it('shows a prompt in the conversation while its agent starts, and returns it to
   gate.open();
   await sent;
   expect(await main.next('steerQueueDropped')).toMatchObject({ sessionId: id, steering: ['Look'] });
-  expect(await main.next('loadMessages')).toMatchObject({ messages: [] });
+  await main.next('loadMessages', ({ messages }) => messages.length === 0);
   expect(await main.ask('readUnsent')).toEqual([prompt(id, { attachments: [] })]);
 });
 

@@ -19,7 +19,7 @@ import { runCommand } from './commandFlow';
 import { PendingSends } from './pendingSends';
 import { requestHandler, sendTurn } from './sendFlow';
 import { sessionStartRequest } from './sessionBinding';
-import { persistRunningTurn } from './sessionCommits';
+import { persistRunningTurn, withPendingMessages } from './sessionCommits';
 import { SessionSettings } from './sessionSettings';
 import { Steers } from './steers';
 
@@ -71,9 +71,10 @@ export class MessageSender {
     return [...new Set([...turns, ...this.agentRuns.streamingSessionIds])];
   }
 
-  /** The sessions whose prompt is being sent, but whose turn has not been announced to the page yet. */
-  get startingSessionIds(): string[] {
-    return this.pendingSends.all.filter(({ isAnnounced }) => !isAnnounced).map(({ sessionId }) => sessionId);
+  /** The sessions for which `isBusy` is true. */
+  get busySessionIds(): string[] {
+    const sends = this.pendingSends.all.map(({ sessionId }) => sessionId);
+    return [...new Set([...sends, ...this.agentRuns.streamingSessionIds])];
   }
 
   isOpen(sessionId: string): boolean {
@@ -108,10 +109,9 @@ export class MessageSender {
       .filter((request) => sessionId === undefined || request.sessionId === sessionId);
   }
 
-  /** Returns the text that the running turn has streamed since its last tool call or thought. */
-  streamedText(sessionId: string): { text: string; messageId?: string } {
-    const turn = this.pendingSends.turnOf(sessionId);
-    return { text: turn?.streamingText ?? '', messageId: turn?.activeMessageId };
+  /** Returns the session with the prompt that it is sending or working on, and with the reply so far. */
+  withRunningTurn(session: Session): Session {
+    return withPendingMessages(session, this.pendingSends.get(session.id));
   }
 
   /** Returns the events that show the unfinished tool calls of the running turn again. */

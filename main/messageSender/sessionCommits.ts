@@ -1,6 +1,8 @@
 // Converts what a turn has streamed into the messages of its session, and stores them.
 import { createLogger } from '@/main/core/logging';
+import { containsPrompt, mergeTurnWindow } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { Session } from '@/shared/types/session';
 import { toolCallFields } from '@/shared/types/toolCall';
 import type { ChatMessage, ChatToolCall } from '@/shared/types/transcript';
 import type { PendingSend } from './pendingSends';
@@ -62,7 +64,7 @@ export function commitPendingSegments(context: StreamContext, end?: TurnEnd): vo
 /**
  * Returns the turn as it would be stored now. The turn itself doesn't change, so its open calls still receive updates.
  */
-function committedCopy(context: StreamContext, end: TurnEnd | undefined): StreamContext {
+function committedCopy(context: StreamContext, end?: TurnEnd): StreamContext {
   const messages = context.snap.messages.map((message) => ({ ...message }));
   const copy = { ...context, snap: { ...context.snap, messages }, pendingSegments: [...context.pendingSegments] };
   commitPendingSegments(copy, end);
@@ -123,6 +125,16 @@ export const persistRunningTurn = (
   turn: StreamContext,
   end?: TurnEnd,
 ): Promise<void> => persistStreamContext(sessionStore, committedCopy(turn, end));
+
+/** Returns the session as it would be stored now, together with a prompt whose turn has not begun yet. */
+export function withPendingMessages(session: Session, { prompt, turn }: Partial<PendingSend> = {}): Session {
+  if (turn) {
+    const { messages } = committedCopy(turn).snap;
+    return { ...session, messages: mergeTurnWindow(session.messages, messages, turn.baselineMessageCount) };
+  }
+  if (!prompt?.messageId || containsPrompt(session, prompt.messageId)) return session;
+  return { ...session, messages: [...session.messages, prompt] };
+}
 
 export type StoredPrompt = Pick<StreamContext, 'snap' | 'baselineMessageCount'>;
 

@@ -34,15 +34,13 @@ let answer: (log: string) => void;
 
 const messageSender = {
   streamingSessionIds: [],
-  startingSessionIds: [],
+  busySessionIds: [],
   isOpen: () => false,
-  pendingPrompt: () => undefined,
+  withRunningTurn: (session: Session) => session,
   isBusy: () => false,
   isStreaming: () => false,
-  saveStreamContexts: async () => {},
   connect: async (_session: Session, _isRequested: boolean) => false,
   steers: { recover: (_session: Session) => {} },
-  streamedText: () => ({ text: '' }),
   getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
   getPendingElicitationMessages: () => [],
@@ -129,13 +127,11 @@ it('tells a page that has just loaded when a running compaction has begun, and w
   await sessionStatusPolicy.compactionStarted(ids[1]!, 'threshold');
   await sessionStatusPolicy.turnAborted(ids[1]!);
   sessionSwitch.pageReplaced();
-  await sessionSwitch.pull('chat');
-  await sessionSwitch.enqueue(async () => {});
-  expect(shown()).toEqual(['tabState null', 'loadMessages 1']);
+  await expect.poll(shown).toEqual(['loadMessages 1']);
   const event = { kind: 'compaction_start', reason: 'threshold' };
   const { startedAt } = sessionStatusPolicy.compactions.get(ids[1]!)!;
   const turnEndedAt = expect.any(Number);
-  expect(events.at(-1)).toEqual({ type: 'agentActivity', sessionId: ids[1], event, startedAt, turnEndedAt });
+  expect(events).toContainEqual({ type: 'agentActivity', sessionId: ids[1], event, startedAt, turnEndedAt });
 });
 
 it('sends the end of a long conversation first and the rest on request, if possible in whole turns', async () => {
@@ -309,7 +305,7 @@ describe('a remote session', () => {
       const isLost = text === 'Never arrived';
       expect(events).toMatchObject(isLost ? [{ type: 'steerQueueDropped', steering: [text], sessionId: far }] : []);
       expect((await sessionStore.get(far))?.messages).toHaveLength(isLost ? 2 : 3);
-      expect(unsentPrompts.find(far)?.text).toBe(isLost ? text : undefined);
+      expect(unsentPrompts.getDraft(far)?.text).toBe(isLost ? text : undefined);
     },
   );
 

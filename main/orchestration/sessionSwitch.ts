@@ -3,12 +3,11 @@
 // all other sessions that are working.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
-import { loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
-import { containsPrompt } from '@/main/sessions/sessionRecord';
+import { joinWithLog, maybeSyncSessionTitle, readLog } from '@/main/sessions/loadConversation';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
-import type { ToolTranscriptItem, UserChatMessage } from '@/shared/types/transcript';
+import type { ToolTranscriptItem } from '@/shared/types/transcript';
 import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import {
@@ -28,19 +27,15 @@ const log = createLogger('sessionSwitch');
 /** What a switch needs from the service that runs the turns. */
 export interface LiveTurns extends ConnectableTurns {
   readonly streamingSessionIds: string[];
-  /** The sessions whose prompts have not reached the agent yet. */
-  readonly startingSessionIds: string[];
+  readonly busySessionIds: string[];
   /** Whether the agent has the session open. */
   isOpen(sessionId: string): boolean;
-  streamedText(sessionId: string): { text: string; messageId?: string };
+  /** Returns the session with the prompt that it is sending or working on, and with the reply so far. */
+  withRunningTurn(session: Session): Session;
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[];
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
   getPendingSubagentMessages(): MainEvent[];
-  /** Returns the prompt that the session is sending or working on. */
-  pendingPrompt(sessionId: string): UserChatMessage | undefined;
-  /** Saves what the running turns have streamed so far. */
-  saveStreamContexts(): Promise<void>;
   /** If a local session's turn was cut off when the application exited, `recover` returns its steers to the composer. */
   readonly steers: { recover(session: Session): void };
 }
@@ -58,11 +53,6 @@ export interface SessionSwitchDeps extends SessionListServices, IncompleteConver
 
 export class SessionSwitchService {
   private tail: Promise<unknown> = Promise.resolve();
-  /**
-   * The sessions that were already working when the page first requested something, and that it has not been told about
-   * yet.
-   */
-  private unseen?: Set<string>;
   /** Incremented for every page load, so that answers to requests of an earlier page can be discarded. */
   pageCount = 0;
   private readonly incomplete: IncompleteConversations;
@@ -132,78 +122,45 @@ export class SessionSwitchService {
 
   /** Sends the active session of a mode to the page again. */
   pull(scope: SessionScope): Promise<void> {
-    const { emit, messageSender, sessionManager, sessionStatusPolicy, sessionStore } = this.deps;
-    if (!this.unseen) {
-      const { streamingSessionIds, startingSessionIds } = messageSender;
-      this.unseen = new Set([...streamingSessionIds, ...startingSessionIds, ...sessionStatusPolicy.compactions.keys()]);
-      // Requests from subagents are shown above every conversation, not only above the one they belong to.
-      for (const event of messageSender.getPendingSubagentMessages()) emit(event);
-    }
+    const { sessionManager, sessionStore } = this.deps;
     return this.enqueue(async () => {
       const id = sessionManager.activeSessionIdForScope(scope);
       const session = id === undefined ? null : await sessionStore.get(id);
       if (session) await this.present(session, false);
       emitTabState(this.deps, scope);
-      // A page that has just loaded also needs the other sessions that are working, because it sends their queued prompts.
-      for (const other of this.unseen ?? []) this.presentUnseen(other);
     });
-  }
-
-  private presentUnseen(id: string): void {
-    this.enqueue(async () => {
-      const session = this.unseen?.has(id) ? await this.deps.sessionStore.get(id) : null;
-      if (session) await this.present(session, false);
-    }).catch((error: unknown) => log.warn({ sessionId: id }, 'could not load a running conversation', error));
   }
 
   /** `isRequested` is false if the user has only returned to the session's mode or reloaded the page. */
   private async present(session: Session, isRequested: boolean): Promise<void> {
-    const { emit, messageSender } = this.deps;
+    const { emit, messageSender, unsentPrompts } = this.deps;
     const { id, scope } = session;
     // A remote session gets its commands and models from the agent in its workspace, not from the local one.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
-    if (this.unseen?.delete(id)) await this.resume(session);
-    else this.show(await this.readConversation(session));
+    this.show(await this.readConversation(session));
     if (isRemoteSession(session)) void this.incomplete.connect(session, isRequested);
-    const firstPrompt = this.deps.unsentPrompts.firstPromptOf(id);
-    if (firstPrompt)
-      emit({ type: 'restoreDraft', promptId: firstPrompt.id, text: firstPrompt.text, scope, sessionId: id });
+    const firstPrompt = unsentPrompts.firstPromptOf(id);
+    if (firstPrompt) emit({ type: 'showFirstPrompt', promptId: firstPrompt.id, scope, sessionId: id });
     if (!isRemoteSession(session)) messageSender.steers.recover(session);
+    this.showRequests(id);
+  }
+
+  private showRequests(sessionId: string): void {
+    const { emit, messageSender } = this.deps;
     // Emit these directly instead of through the messenger, which would show their desktop notifications again.
-    for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
-    for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
-  }
-
-  private isRunning(sessionId: string): boolean {
-    const { messageSender } = this.deps;
-    return messageSender.isStreaming(sessionId) || messageSender.startingSessionIds.includes(sessionId);
-  }
-
-  /** Shows a session that was already working when the page was loaded. */
-  private async resume(session: Session): Promise<void> {
-    const { emit, messageSender, sessionStatusPolicy } = this.deps;
-    const { id } = session;
-    let savedText = '';
-    const conversation = await this.readConversation(session, async () => {
-      savedText = messageSender.streamedText(id).text;
-      await messageSender.saveStreamContexts();
-    });
-    if (this.isRunning(id)) this.showRunning(conversation, savedText);
-    else this.show(conversation);
-    this.deps.repeatStartProgress(id);
-    const compaction = sessionStatusPolicy.compactions.get(id);
-    if (!compaction) return;
-    const { reason, ...times } = compaction;
-    emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason }, ...times });
+    for (const request of messageSender.getPendingApprovalMessages(sessionId)) emit(request);
+    for (const question of messageSender.getPendingElicitationMessages(sessionId)) emit(question);
   }
 
   /**
-   * In the log, a tool call without a result looks failed, so open calls are left out and announced again. The
-   * conversation contains the turn's text up to `savedText`; what the agent has streamed since then follows it.
+   * Sends the conversation of a session that was already working when the page was loaded. In the log, a tool call
+   * without a result looks failed, so open calls are left out and announced again.
    */
-  private showRunning(conversation: MainEventOf<'loadMessages'>, savedText: string): void {
-    const { emit, messageSender } = this.deps;
-    const { sessionId } = conversation;
+  private async resume(sessionId: string): Promise<void> {
+    const { emit, messageSender, sessionStore } = this.deps;
+    const session = await sessionStore.get(sessionId);
+    if (!session) return;
+    const conversation = await this.readConversation(session);
     const calls = messageSender.getOpenToolCallMessages(sessionId);
     const open = new Set(calls.map(({ toolCallId }) => toolCallId));
     // Calls of earlier turns may have the same ids, but they have ended.
@@ -211,34 +168,22 @@ export class SessionSwitchService {
     const messages = conversation.messages.filter(
       (item) => item.type !== 'tool' || !open.has(bareToolCallId(item.id)) || hasEnded(item),
     );
-    this.incomplete.add(sessionId);
-    this.show({ ...conversation, messages, isRunning: true });
-    emit({ type: 'streamStart', sessionId });
-    const { text, messageId } = messageSender.streamedText(sessionId);
-    const token = text.startsWith(savedText) ? text.slice(savedText.length) : text;
-    if (token && messageId !== undefined) emit({ type: 'streamToken', sessionId, messageId, token });
+    if (messageSender.isBusy(sessionId)) this.incomplete.add(sessionId);
+    this.show({ ...conversation, messages, isComplete: true });
     for (const call of calls) emit(call);
+    this.showRequests(sessionId);
   }
 
-  /** `saveTurn` is called when the log has been read, before the record is. */
-  private async readConversation(session: Session, saveTurn = async () => {}): Promise<MainEventOf<'loadMessages'>> {
+  /** The running turn comes last, so that nothing is missing between this conversation and the events that follow it. */
+  private async readConversation(session: Session): Promise<MainEventOf<'loadMessages'>> {
     const { messageSender, sessionStore } = this.deps;
-    const loaded = await loadNonStreamingMessages(session, undefined, async (log) => {
-      await saveTurn();
-      await maybeSyncSessionTitle(this.deps, session, log?.title);
-      // While the agent has the session open, its log only contains choices that the application has passed on.
-      const isElsewhere = log && !messageSender.isOpen(session.id);
-      const record = await (isElsewhere ? sessionStore.adoptChoices(session.id, log) : sessionStore.get(session.id));
-      return this.withPrompt(record ?? session);
-    });
-    return toConversation(session, loaded);
-  }
-
-  /** The record contains a prompt only once its turn has begun. */
-  private withPrompt(session: Session): Session {
-    const prompt = this.deps.messageSender.pendingPrompt(session.id);
-    if (!prompt?.messageId || containsPrompt(session, prompt.messageId)) return session;
-    return { ...session, messages: [...session.messages, prompt] };
+    const { id } = session;
+    const log = await readLog(session);
+    await maybeSyncSessionTitle(this.deps, session, log?.title);
+    // While the agent has the session open, its log only contains choices that the application has passed on.
+    const isElsewhere = log && !messageSender.isOpen(id);
+    const record = (await (isElsewhere ? sessionStore.adoptChoices(id, log) : sessionStore.get(id))) ?? session;
+    return toConversation(record, joinWithLog(messageSender.withRunningTurn(record), log));
   }
 
   /** Returns a prompt that never reached the agent to its composer, in the main process and on the page. */
@@ -248,14 +193,32 @@ export class SessionSwitchService {
     this.deps.emit({ type: 'steerQueueDropped', sessionId, steering: [text], attachments });
   }
 
-  /** Call this when the window shows another page. */
+  /**
+   * Call this when the window shows another page. It receives all events from now on, so it must know what is going on.
+   * Since it also sends the queued prompts, this includes the sessions that aren't on the screen.
+   */
   pageReplaced(): void {
+    const { emit, messageSender, repeatStartProgress, sessionStatusPolicy } = this.deps;
+    const { busySessionIds } = messageSender;
+    const { compactions } = sessionStatusPolicy;
     this.pageCount++;
     this.incomplete.clear();
     this.longConversations.clear();
-    this.unseen = undefined;
-    // The page receives all events from now on, but ignores those of sessions that it doesn't know.
+    // The page ignores events of sessions that it doesn't know.
     emitSessionMetas(this.deps);
+    for (const sessionId of busySessionIds) {
+      emit({ type: 'streamStart', sessionId });
+      repeatStartProgress(sessionId);
+    }
+    for (const [sessionId, { reason, ...times }] of compactions)
+      emit({ type: 'agentActivity', sessionId, event: { kind: 'compaction_start', reason }, ...times });
+    // Requests from subagents are shown above every conversation, not only above the one they belong to.
+    for (const event of messageSender.getPendingSubagentMessages()) emit(event);
+    for (const sessionId of new Set([...busySessionIds, ...compactions.keys()])) {
+      this.resume(sessionId).catch((error: unknown) =>
+        log.warn({ sessionId }, 'could not load a running conversation', error),
+      );
+    }
   }
 
   /** Call this when a turn has ended or could not begin. */

@@ -5,8 +5,14 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { encodeCwdDir } from './harnessLog';
-import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from './loadConversation';
-import { type ParsedSession, SessionLogParser } from './parseSessionLog';
+import {
+  buildEmitContext,
+  joinWithLog,
+  loadNonStreamingMessages,
+  maybeSyncSessionTitle,
+  readLog,
+} from './loadConversation';
+import { SessionLogParser } from './parseSessionLog';
 import { ProjectStore } from './projectStore';
 import { SessionStore } from './sessionStore';
 import { readCliSessionMessagesAsync } from './transcriptReaders';
@@ -250,8 +256,8 @@ describe('the settings of a loaded conversation', () => {
   });
 
   const settings = async (id: string) => {
-    const adopt = async (log?: ParsedSession) => (await store.adoptChoices(id, log!))!;
-    return buildEmitContext(await loadNonStreamingMessages((await store.get(id))!, root, adopt));
+    const log = (await readLog((await store.get(id))!, root))!;
+    return buildEmitContext(joinWithLog((await store.adoptChoices(id, log))!, log));
   };
 
   it('include the model and mode that were chosen in the log, until others are chosen in the application', async () => {

@@ -59,24 +59,20 @@ export const storedSnapshotResult = (session: Session): LoadedTranscript => ({
   context: convToContext(session),
 });
 
-/**
- * `sessionsRoot` replaces the folder of the agent's logs. A long log takes a while to read, so `refresh` can return a
- * newer version of the record after that.
- */
-export async function loadNonStreamingMessages(
-  session: Session,
-  sessionsRoot?: string,
-  refresh: (log?: ParsedSession) => Promise<Session> = async () => session,
-): Promise<LoadedTranscript> {
+/** `sessionsRoot` replaces the folder of the agent's logs. */
+export const loadNonStreamingMessages = async (session: Session, sessionsRoot?: string): Promise<LoadedTranscript> =>
+  joinWithLog(session, await readLog(session, sessionsRoot));
+
+/** Returns undefined if the session has no log on this machine. */
+export async function readLog(session: Session, sessionsRoot?: string): Promise<ParsedSession | undefined> {
   const { acpSessionId } = session;
   // The log of a remote session is in its workspace.
   const cwd = localCwd(session);
-  if (!acpSessionId || !cwd) return storedSnapshotResult(await refresh());
-  const parsed = await readCliSessionMessagesAsync(cwd, acpSessionId, sessionsRoot);
-  return joinWithLog(await refresh(parsed), parsed);
+  return acpSessionId && cwd ? readCliSessionMessagesAsync(cwd, acpSessionId, sessionsRoot) : undefined;
 }
 
-export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTranscript {
+export function joinWithLog(session: Session, parsed?: ParsedSession): LoadedTranscript {
+  if (!parsed) return storedSnapshotResult(session);
   const stored = convToContext(session);
   const promptedAt = parsed.messages.findLast((entry) => entry.role === 'user')?.timestamp ?? 0;
   // The user has continued in the agent's own interface, which doesn't update the record.

@@ -56,13 +56,13 @@ export class UnsentPrompts {
   }
 
   /** Returns the prompt that is in the composer. */
-  find(composer: string): UnsentPrompt | undefined {
+  getDraft(composer: string): UnsentPrompt | undefined {
     return this.list().find((prompt) => prompt.composer === composer && !prompt.isSubmitted);
   }
 
   /** Replaces what was in the same composer. An empty prompt is forgotten. */
   keep(prompt: UnsentPrompt): void {
-    const replaced = prompt.isSubmitted ? undefined : this.find(prompt.composer);
+    const replaced = prompt.isSubmitted ? undefined : this.getDraft(prompt.composer);
     if (replaced && replaced.id !== prompt.id) this.forget(replaced.id);
     if (isEmpty(prompt) || this.removedComposers.has(prompt.composer)) return this.forget(prompt.id);
     this.prompts.set(prompt.id, prompt);
@@ -79,7 +79,7 @@ export class UnsentPrompts {
    */
   addStoredDraft(draft: UnsentPrompt): void {
     // A first prompt that was migrated from the session's record has the session's id. The earlier version did know it.
-    const isKnown = this.find(draft.composer)?.id === draft.composer;
+    const isKnown = this.getDraft(draft.composer)?.id === draft.composer;
     if (isKnown) this.keep(draft);
     else this.putBack(draft);
   }
@@ -99,7 +99,7 @@ export class UnsentPrompts {
 
   /** Returns a submitted prompt to its composer, before the text that was typed there since. */
   putBack({ isSubmitted: _submitted, sessionId: _created, ...prompt }: UnsentPrompt): void {
-    const typed = this.find(prompt.composer) ?? { text: '', attachments: [] };
+    const typed = this.getDraft(prompt.composer) ?? { text: '', attachments: [] };
     const { text, attachments } = restoreDraft(typed, prompt);
     this.keep({ ...prompt, ...typed, id: prompt.id, text, attachments: [...attachments] });
   }

@@ -201,7 +201,7 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
   sessionStartupProgress: routeSessionEvent,
   agentStatus: routeSessionEvent,
   loadMessages: routeSessionEvent,
-  restoreDraft: routeSessionEvent,
+  showFirstPrompt: routeSessionEvent,
   cwd: routeCwd,
 
   // Requests from a session or from one of its subagents

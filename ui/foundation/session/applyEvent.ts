@@ -11,7 +11,7 @@ import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
 import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
 import * as around from './sessionEvents';
-import { updateKnownSession, updateSession } from './sessionRecord';
+import { isTurnLive, updateKnownSession, updateSession } from './sessionRecord';
 import * as steering from './steering';
 import * as tools from './toolCallEvents';
 import * as turn from './turnEvents';
@@ -55,7 +55,7 @@ const APPLIERS = {
 } satisfies { [T in MainEventType]?: Applier<T> };
 
 /** The events that the store of the session's mode applies. */
-export type SessionEvent = MainEventOf<keyof typeof APPLIERS | 'tabState' | 'loadMessages' | 'restoreDraft'>;
+export type SessionEvent = MainEventOf<keyof typeof APPLIERS | 'tabState' | 'loadMessages' | 'showFirstPrompt'>;
 
 /** The session that an event is about, if it names one. */
 export function getEventSessionId(event: MainEvent): string | undefined {
@@ -74,7 +74,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
   const session = before.sessions[sessionId];
 
   if (event.type === 'loadMessages') return loadMessages(store, sessionId, event);
-  if (event.type === 'restoreDraft') return before.showFirstPrompt(event.promptId, sessionId);
+  if (event.type === 'showFirstPrompt') return before.showFirstPrompt(event.promptId, sessionId);
 
   if (event.type === 'streamStart') useSessionConfigStore.getState().applyEvent(event);
   applyToRecord(store, sessionId, event);
@@ -89,8 +89,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
 
 function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<'loadMessages'>): void {
   const { getState, setState } = store;
-  // This includes all that the page has received of the turn since it was loaded.
-  if (event.isRunning) setState((state) => updateKnownSession(state, sessionId, withoutConversation));
+  if (event.isComplete) setState((state) => updateKnownSession(state, sessionId, withoutConversation));
   const session = getState().sessions[sessionId];
   useSessionConfigStore
     .getState()
@@ -104,6 +103,7 @@ function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<
   }
   setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
   if (event.earlierId) showEarlierMessages(store, event);
+  if (session?.isDrainDue && !isTurnLive(session)) maybeStartQueueDrain(store, sessionId);
 }
 
 function applyToRecord({ setState }: StoreAccess, sessionId: string, event: MainEvent): void {

@@ -255,13 +255,13 @@ it('keeps showing a long conversation until its new version is complete, and wha
 });
 
 it('replaces all that it has received of a turn when the conversation of that turn arrives after a reload', () => {
-  const { emit, rows, id } = testSession();
-  emit({ type: 'toolCall', toolCallId: 'early', name: 'bash', status: 'in_progress' });
-  emit({ type: 'tabState', scope: 'chat', tabs: [], activeSessionId: null, streamingSessionIds: [id] });
+  const { emit, rows, session } = testSession();
+  emit({ type: 'streamStart' }, { type: 'toolCall', toolCallId: 'early', name: 'bash', status: 'in_progress' });
   emit({ type: 'streamToken', messageId: 'a', token: ' two' });
-  emit({ ...loaded([user('Count'), tool('early'), reply('One two', 'a')]), isRunning: true });
-  emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'a', token: ' three' });
+  emit({ ...loaded([user('Count'), tool('early'), reply('One two', 'a')]), isComplete: true });
+  emit({ type: 'streamToken', messageId: 'a', token: ' three' });
   expect(rows()).toEqual(['Count', 'tool early', 'One two three']);
+  expect(session()).toMatchObject({ streamPhase: 'streaming', turnStartIndex: 0 });
 });
 
 it('replaces a long conversation immediately if its beginning was still missing', async () => {

@@ -313,13 +313,10 @@ export function pruneInactiveSessionTranscripts(
   return pruned.length > 0 ? { ...sessions, ...Object.fromEntries(pruned) } : undefined;
 }
 
-/** The session without its conversation and its running turn. */
 export const withoutConversation = (session: SessionViewState): SessionViewState => ({
   ...session,
   ...unloaded,
   toolCalls: RowMap.of(),
-  streamPhase: 'idle',
-  awaitingResponse: false,
 });
 
 const unloaded = {

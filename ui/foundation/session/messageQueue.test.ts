@@ -217,20 +217,25 @@ it('adds prompts that are queued while the conversation is loading to the stored
   expect(session().queuedMessages).toEqual([queued('A'), queued('B')]);
 });
 
-it('keeps the stored queue if the session has worked before it is opened', () => {
+it.each([
+  ['continues', 'has ended well', [false], ['A']],
+  ['keeps', 'was stopped', [true], []],
+  ['keeps', 'was stopped after another one', [false, true], []],
+])('%s the stored queue when it arrives if a turn %s before', (_, _when, turns, prompts) => {
   const calls = stubBridge();
   const { actions, emit, session } = testSession();
-  emit(
-    { type: 'streamStart' },
-    { type: 'streamToken', messageId: 'm', token: 'Done' },
-    { type: 'agentDone', aborted: false },
-  );
+  for (const aborted of turns) {
+    emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm', token: 'Done' });
+    emit({ type: 'agentDone', aborted });
+  }
   // This drops the conversations of all other sessions.
   actions.setActiveSession('other');
   emit({ ...loaded([]), sessionId: 'other' });
   expect(session().timeline).toEqual([]);
-  emit(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A')] }));
-  expect([session().queuedMessages, calls]).toEqual([[queued('A')], []]);
+  emit(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A'), queued('B')] }));
+  const sent = calls.flatMap(([name, message]) => (name === 'send' ? [(message as { text: string }).text] : []));
+  const waiting = session().queuedMessages.map(({ prompt }) => prompt);
+  expect([sent, waiting]).toEqual([prompts, ['A', 'B'].slice(prompts.length)]);
 });
 
 it('sends queued prompts after a manual compaction, but not after one that was stopped', async () => {

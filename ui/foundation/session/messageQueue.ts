@@ -13,7 +13,7 @@ import type { SessionStoreActions, SessionStoreState, SessionViewState } from '.
 export type StoreAccess = Pick<StoreApi<SessionStoreState>, 'getState' | 'setState'>;
 
 /** Stores a queue that has changed. Until the stored one has arrived, it would be lost. */
-export function keepQueue({ sessionId, queuedMessages }: SessionViewState, before?: SessionViewState): void {
+export function persistQueue({ sessionId, queuedMessages }: SessionViewState, before?: SessionViewState): void {
   if (!before?.isQueueKnown || queuedMessages === before.queuedMessages) return;
   ipc
     .updateQueuedMessages(sessionId, [...queuedMessages])
@@ -25,7 +25,12 @@ export function receiveQueue(store: StoreAccess, sessionId: string, stored: read
   const { isQueueKnown, queuedMessages = [] } = store.getState().sessions[sessionId] ?? {};
   if (isQueueKnown) return;
   store.setState((state) =>
-    updateSession(state, sessionId, (session) => ({ ...session, isQueueKnown: true, queuedMessages: stored })),
+    updateSession(state, sessionId, (session) => ({
+      ...session,
+      isQueueKnown: true,
+      isDrainDue: undefined,
+      queuedMessages: stored,
+    })),
   );
   // These were queued while the session's settings weren't known either.
   for (const message of queuedMessages)

@@ -78,8 +78,9 @@ export function queueDrainActions(store: StoreAccess): DrainActions {
  */
 export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): void {
   const session = store.getState().sessions[sessionId];
-  const [head, ...rest] = session?.queuedMessages ?? [];
-  if (!session || !head || isDraining(sessionId)) return;
+  if (!session?.isQueueKnown) return change(store, sessionId, { isDrainDue: true });
+  const [head, ...rest] = session.queuedMessages;
+  if (!head || isDraining(sessionId)) return;
   if (session.turnActivity?.compaction?.reason === 'manual') return;
   const meta = findSessionByAnyId(sessionId);
   if (meta && isInTerminal(meta)) return;

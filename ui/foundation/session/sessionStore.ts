@@ -11,7 +11,7 @@ import { rememberDismissal } from './dismissedErrors';
 import { withArrival, withAttachment } from './draftAttachments';
 import { keepDraft, lateDrafts, latestDraft, movePromptId, newSessionDraftId, unsentDraftIds } from './drafts';
 import { firstPromptActions } from './firstPrompts';
-import { keepQueue, messageQueueActions } from './messageQueue';
+import { messageQueueActions, persistQueue } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
 import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
@@ -147,7 +147,7 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
       const previous = before.sessions[id];
       if (session === previous) continue;
       keepDraft(id, session);
-      keepQueue(session, previous);
+      persistQueue(session, previous);
       // The conversation brings the session's settings, but a prompt may be sent before. The list has its permission mode.
       if (!previous) hydrateSession(id, findSessionByAnyId(id) ?? {}, { preserveExisting: true });
     }

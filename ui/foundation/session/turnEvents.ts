@@ -19,6 +19,7 @@ export const streamStart = (session: SessionViewState): SessionViewState => ({
   streamPhase: 'streaming',
   streamStartedAt: Date.now(),
   streamingMessageId: undefined,
+  isDrainDue: undefined,
   turnStartIndex: turnStart(session.timeline),
   turnReplied: false,
   turnActivity: undefined,

@@ -166,6 +166,8 @@ export interface SessionViewState {
   queuedMessages: readonly QueuedMessage[];
   /** The stored queue has arrived since the page was loaded. */
   isQueueKnown?: true;
+  /** The queue continues as soon as it arrives, because a turn has ended well. */
+  isDrainDue?: true;
   /** The queue position of a prompt that was taken out for editing. */
   queueEditIndex?: number;
 

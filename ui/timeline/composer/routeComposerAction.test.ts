@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ModelThinking } from '@/shared/types/capabilities';
 import type { SessionMeta } from '@/shared/types/session';
-import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
+import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { stopWaitingForModel } from './modelSync';
@@ -59,7 +59,7 @@ it('empties the composer immediately and queues the next prompt, even while the 
   actions.setDraft(id, 'second');
   submit('steer');
   expect(state()).toMatchObject({ draft: '', queue: ['second'] });
-  emit({ type: 'streamStart' }, { type: 'agentDone', aborted: false, stopReason: 'end_turn' });
+  emit(loaded([]), { type: 'streamStart' }, { type: 'agentDone', aborted: false, stopReason: 'end_turn' });
   settle.send!.resolve('delivered');
   await expect.poll(() => made('send')).toHaveLength(2);
   expect(state()).toEqual({ draft: '', rows: [' hello ', 'second'], queue: [] });

@@ -362,9 +362,8 @@ describe('in an unfinished session that the user opens', () => {
     const promptId = firstPrompts[0]!.id;
     act(() => {
       applyEvent({ type: 'loadMessages', sessionId: 'new', messages: [], context });
-      // Until the session exists, the main process keeps the prompt as its draft.
       for (const _time of ['opened', 'created'])
-        applyEvent({ type: 'restoreDraft', promptId, sessionId: 'new', scope: 'code', text: 'Fix it' });
+        applyEvent({ type: 'showFirstPrompt', promptId, sessionId: 'new', scope: 'code' });
       setActiveSession('new');
     });
   };
