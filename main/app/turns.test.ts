@@ -385,6 +385,26 @@ it('shows a running reply without a gap after a reload, even if it continues whi
   expect(main.events.slice(loaded).filter(({ type }) => type === 'streamToken')).toMatchObject([{ token: ' three' }]);
 });
 
+it('shows the whole reply if an unprompted turn ends while a new page is loading the conversation', async () => {
+  await start({ delayMs: 100 });
+  const gate = gateIn(dir());
+  await send(`/script wake 0 ${gate.file}`);
+  gate.open();
+  await main.next('streamToken', ({ token }) => token.includes('Here'));
+  const { messageSender, sessionStore, sessionSwitch } = main.root;
+  const get = sessionStore.get.bind(sessionStore);
+  vi.spyOn(sessionStore, 'get')
+    .mockImplementationOnce(get)
+    // The agent's log has been read by now.
+    .mockImplementationOnce(async (...session) => {
+      await expect.poll(() => messageSender.isStreaming(id)).toBe(false);
+      return get(...session);
+    });
+  sessionSwitch.pageReplaced();
+  const content = 'Here I am again, without being asked.';
+  await expect.poll(() => eventsOf('loadMessages').at(-1)).toHaveProperty('messages.2.content', content);
+});
+
 it('tells a page that has just loaded about a turn that ends before its conversation has been read', async () => {
   await start();
   const end = gateIn(dir());

@@ -7,6 +7,7 @@ import type { RestartGate } from '@/main/sessionProvider/handler/restartGate';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { markAppQuitting, resetAppQuitting } from '@/main/core/quitting';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
+import { newSessionRecord } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { AgentRunStreamer, UNANNOUNCED_RUN_IDLE_MS } from './agentRunStreamer';
 import { Steers } from './steers';
@@ -110,6 +111,18 @@ it('begins no turn for a thought or call right after a stop, but does for a late
   onToolCall?.('two', {});
   expect(streamer.isStreaming('s')).toBe(true);
   expect(events.flatMap((event) => (event.type === 'toolCall' ? event.toolCallId : []))).toEqual(['one', 'two']);
+});
+
+it('adds what the agent is writing to the conversation, until its log contains it', async () => {
+  const session = newSessionRecord({ id: 's', messages: [{ role: 'user', content: 'Go' }] });
+  const texts = () => streamer.withReply(session).messages.map(({ content }) => content);
+  const { onToken } = streamer.buildSessionCallbacks('s', 'acp');
+  onToken?.('First', 'a');
+  onToken?.('One', 'b');
+  onToken?.(' two', 'b');
+  expect(texts()).toEqual(['Go', 'One two']);
+  streamer.onRunEnd('s');
+  expect(texts()).toEqual(['Go']);
 });
 
 describe('a turn that the agent has not announced', () => {

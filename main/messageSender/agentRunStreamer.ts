@@ -6,6 +6,7 @@ import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
+import type { Session } from '@/shared/types/session';
 import type { PendingSends } from './pendingSends';
 import type { ToolSegment } from './streamContext';
 import { nextTurnSeq } from './steers';
@@ -29,6 +30,8 @@ interface AdoptedRun {
   aborted: boolean;
   /** Unset until the agent has streamed something. */
   stream?: StreamReader;
+  /** The agent's latest message, which its log doesn't contain yet. */
+  reply?: { role: 'assistant'; content: string; messageId: string };
   stopReason?: string;
   /** Ends the turn when the agent is quiet. Unset if the end will be reported. */
   idleTimer?: NodeJS.Timeout;
@@ -62,6 +65,11 @@ export class AgentRunStreamer implements RunBoundary {
 
   calls(sessionId: string): ToolSegment[] {
     return this.runs.get(sessionId)?.stream?.calls() ?? [];
+  }
+
+  withReply(session: Session): Session {
+    const reply = this.runs.get(session.id)?.reply;
+    return reply ? { ...session, messages: [...session.messages, reply] } : session;
   }
 
   // ---- Start and end
@@ -199,6 +207,14 @@ export class AgentRunStreamer implements RunBoundary {
         },
       },
     );
-    return stream.callbacks;
+    return {
+      ...stream.callbacks,
+      onToken: (text, messageId, attribution) => {
+        stream.callbacks.onToken(text, messageId, attribution);
+        const run = this.runs.get(sessionId);
+        const before = run?.reply?.messageId === messageId ? run.reply.content : '';
+        if (run) run.reply = { role: 'assistant', content: before + text, messageId };
+      },
+    };
   }
 }

@@ -111,7 +111,7 @@ export class MessageSender {
 
   /** Returns the session with the prompt that it is sending or working on, and with the reply so far. */
   withRunningTurn(session: Session): Session {
-    return withPendingMessages(session, this.pendingSends.get(session.id));
+    return withPendingMessages(this.agentRuns.withReply(session), this.pendingSends.get(session.id));
   }
 
   /** Returns the events that show the unfinished tool calls of the running turn again. */

@@ -168,7 +168,6 @@ export class SessionSwitchService {
     const messages = conversation.messages.filter(
       (item) => item.type !== 'tool' || !open.has(bareToolCallId(item.id)) || hasEnded(item),
     );
-    if (messageSender.isBusy(sessionId)) this.incomplete.add(sessionId);
     this.show({ ...conversation, messages, isComplete: true });
     for (const call of calls) emit(call);
     this.showRequests(sessionId);
@@ -215,7 +214,8 @@ export class SessionSwitchService {
     // Requests from subagents are shown above every conversation, not only above the one they belong to.
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
     for (const sessionId of new Set([...busySessionIds, ...compactions.keys()])) {
-      this.resume(sessionId).catch((error: unknown) =>
+      this.incomplete.add(sessionId);
+      this.enqueue(() => this.resume(sessionId)).catch((error: unknown) =>
         log.warn({ sessionId }, 'could not load a running conversation', error),
       );
     }

@@ -209,7 +209,7 @@ it('shows permission requests one after the other, in order, each once', () => {
   expect(session()).toMatchObject({ needsInput: false, pendingElicitation: undefined });
 });
 
-it('shows a turn as running if it began before the page loaded, but not if the page saw it end', () => {
+it('shows a turn as running if the page has missed its start, but not if the page saw it end', () => {
   stubBridge();
   const { emit, session, id } = testSession();
   const listRunning = (...streamingSessionIds: string[]) =>

@@ -33,8 +33,9 @@ export const streamStart = (session: SessionViewState): SessionViewState => ({
 });
 
 /**
- * Shows a turn that began before this page loaded as running, so that the user can stop it. If the page has already
- * seen a turn of this session, it ignores the list of running turns, which may be slightly outdated.
+ * The page ignores the start of a turn if the session isn't in its lists yet. This shows such a turn as running, so that
+ * the user can stop it. If the page has already seen a turn of this session, it ignores the list of running turns, which
+ * may be slightly outdated.
  */
 export function followRunningTurn(session: SessionViewState, isRunning: boolean): SessionViewState {
   const { streamPhase, turnReplied, awaitingResponse, timeline, sessionId } = session;
