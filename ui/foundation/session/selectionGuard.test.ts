@@ -1,14 +1,14 @@
 // Which session a mode selects when its lists, filter or projects change.
 import { beforeEach, expect, it } from 'vitest';
-import type { ActiveProjectView } from '../stores/sessionUiStore';
-import { whileOpening } from './openRequests';
+import { type ActiveProjectView, useSessionUiStore } from '../stores/sessionUiStore';
 import { createSelectionGuard } from './selectionGuard';
 import { useCodeSessionStore as store } from './sessionStore';
+import { commitActiveSession } from './sessionStores';
 
 const INITIAL = store.getState();
 const PROJECT_A: ActiveProjectView = { view: 'project', projectId: 'a' };
 const PROJECT_B: ActiveProjectView = { view: 'project', projectId: 'b' };
-let filter: ActiveProjectView;
+const filterBy = (activeProject: ActiveProjectView) => useSessionUiStore.setState({ activeProject });
 
 /** Each letter is a session. The returned function shows new lists, and returns the session that has to be opened. */
 function guard() {
@@ -19,7 +19,7 @@ function guard() {
       visible: sessions(visible),
       available: sessions(available),
       firstId: visible[0],
-      filter,
+      filter: useSessionUiStore.getState().activeProject,
       projectOrderKey,
     });
 }
@@ -27,7 +27,7 @@ const select = (id: string) => store.getState().setActiveSession(id);
 const selected = () => store.getState().activeSessionId;
 
 beforeEach(() => {
-  filter = { view: 'all' };
+  filterBy({ view: 'all' });
   // The mode remembers the filter of the previous test.
   guard()('');
   store.setState(INITIAL, true);
@@ -47,7 +47,7 @@ it("keeps a selected session that isn't in the lists, until another project is c
   show('a');
   show('ab');
   expect(selected()).toBe('new');
-  filter = PROJECT_A;
+  filterBy(PROJECT_A);
   show('a', { available: 'ab' });
   expect(selected()).toBe('a');
 
@@ -55,21 +55,21 @@ it("keeps a selected session that isn't in the lists, until another project is c
   show('ac', { available: 'abc' });
   expect(selected()).toBe('b');
   // All modes share the filter, so it may change while another mode is on screen.
-  filter = PROJECT_B;
+  filterBy(PROJECT_B);
   guard()('c', { available: 'abc' });
   expect(selected()).toBe('c');
 });
 
-it('keeps a session that is still being opened, until another project is chosen', () => {
-  void whileOpening('slow', () => new Promise(() => {}));
-  select('slow');
-  filter = PROJECT_A;
-  const show = guard();
-  show('a', { available: 'a' });
-  show('ab', { available: 'ab' });
-  expect(selected()).toBe('slow');
-  filter = PROJECT_B;
-  show('c', { available: 'abc' });
+it('shows what was chosen last while another mode was on screen: a session or a project', () => {
+  filterBy(PROJECT_A);
+  select('a');
+  guard()('a', { available: 'ab' });
+  filterBy(PROJECT_B);
+  commitActiveSession('code', 'a');
+  guard()('b', { available: 'ab' });
+  expect(selected()).toBe('a');
+  filterBy({ view: 'project', projectId: 'c' });
+  guard()('c', { available: 'abc' });
   expect(selected()).toBe('c');
 });
 
@@ -88,6 +88,6 @@ it('leaves the composer of a new session alone', () => {
   store.getState().startComposingNew();
   const show = guard();
   show('a');
-  filter = PROJECT_A;
+  filterBy(PROJECT_A);
   expect([show('ab'), selected()]).toEqual([undefined, undefined]);
 });

@@ -1,8 +1,7 @@
 // Keeps a mode's selection valid: if the selected session is no longer listed, the first one is selected.
 import type { SessionScope } from '@/shared/types/session';
 import { type ActiveProjectView, isSameProjectState } from '../stores/sessionUiStore';
-import { isBeingOpened } from './openRequests';
-import { streamStoreForScope } from './sessionStores';
+import { lastActiveProjectByScope, streamStoreForScope } from './sessionStores';
 
 type Sessions = readonly { id: string }[];
 
@@ -19,9 +18,6 @@ interface SelectableSessions {
   projectOrderKey: string;
 }
 
-/** The filter at the last check in each mode. It may change while another mode is on screen. */
-const lastActiveProjectByScope = new Map<SessionScope, ActiveProjectView>();
-
 /**
  * Each time a mode appears on screen, it needs a new guard. Call the returned function first, and then whenever its
  * argument changes. If it has selected another session, it returns the session's id.
@@ -32,8 +28,7 @@ export function createSelectionGuard(scope: SessionScope) {
 
   return ({ visible, available, firstId, filter, projectOrderKey }: SelectableSessions): string | undefined => {
     for (const { id } of available) everAvailable.add(id);
-    const hasAppeared = lastOrderKey === undefined;
-    const isReordered = !hasAppeared && lastOrderKey !== projectOrderKey;
+    const isReordered = lastOrderKey !== undefined && lastOrderKey !== projectOrderKey;
     const isFiltered = !isSameProjectState(lastActiveProjectByScope.get(scope) ?? filter, filter);
     lastOrderKey = projectOrderKey;
     lastActiveProjectByScope.set(scope, filter);
@@ -41,10 +36,6 @@ export function createSelectionGuard(scope: SessionScope) {
     const { activeSessionId, fallbackSessionId, isComposingNew, sessions, setActiveSession } =
       streamStoreForScope(scope).getState();
     if (isComposingNew) return undefined;
-    // The user may have opened a session from outside the mode, for example with a notification. Only a project that they
-    // have chosen since is newer.
-    const isNewer = isFiltered && !hasAppeared;
-    if (!isNewer && activeSessionId !== undefined && isBeingOpened(activeSessionId)) return undefined;
     if (activeSessionId !== undefined && !(isReordered && activeSessionId === fallbackSessionId)) {
       const isIn = (list: Sessions) => list.some(({ id }) => id === activeSessionId);
       // The session was just created or opened, and the lists don't include it yet.

@@ -2,7 +2,7 @@
 import type { SessionScope } from '@/shared/types/session';
 import { loggableError } from '../errorMessage';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
-import { useSessionUiStore } from '../stores/sessionUiStore';
+import { type ActiveProjectView, useSessionUiStore } from '../stores/sessionUiStore';
 import { showToast } from '../toast';
 import { whileOpening } from './openRequests';
 import { type ModeSessionStore, useChatStore, useCodeSessionStore, useDesignSessionStore } from './sessionStore';
@@ -20,6 +20,12 @@ export function streamStoreOwningSessionId(id: string | null | undefined): ModeS
   return [useChatStore, useDesignSessionStore, useCodeSessionStore].find((store) => id in store.getState().sessions);
 }
 
+/**
+ * The project filter when the user last selected a session in each mode, or when the mode last checked its selection. The
+ * filter may change while another mode is on screen. If it has changed since, it decides which session the mode shows.
+ */
+export const lastActiveProjectByScope = new Map<SessionScope, ActiveProjectView>();
+
 interface Selection {
   activeSessionId?: string;
   wasComposing: boolean;
@@ -31,7 +37,8 @@ interface Selection {
  */
 export function commitActiveSession(scope: SessionScope, sessionId: string | undefined): void {
   const session = scope === 'design' && findSessionByAnyId(sessionId);
-  if (session) useSessionUiStore.getState().followProject(session.projectId);
+  if (session) useSessionUiStore.getState().followProject(scope, session.projectId);
+  lastActiveProjectByScope.set(scope, useSessionUiStore.getState().activeProject);
   streamStoreForScope(scope).getState().setActiveSession(sessionId);
 }
 

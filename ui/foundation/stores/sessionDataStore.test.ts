@@ -5,6 +5,7 @@ import { openCommittedSession } from '../session/sessionStores';
 import { stubBridge } from '../session/testing/testSession';
 import { findSessionByAnyId, useSessionDataStore } from './sessionDataStore';
 import { useSessionUiStore } from './sessionUiStore';
+import { useUiStore } from './uiStore';
 
 const store = useSessionDataStore;
 const { applyEvent, loadSessions } = store.getState();
@@ -113,13 +114,22 @@ it('switches the lists to the project of a design from elsewhere, and back if op
   emit(session('here'), session('there', { projectId: 'q' }));
   const { setActiveProject } = useSessionUiStore.getState();
   const shown = () => useSessionUiStore.getState().activeProject;
+  useUiStore.setState({ activeAppMode: 'design' });
   setActiveProject(inProject('p'));
   useDesignSessionStore.getState().setActiveSession('here');
-  const opening = openCommittedSession('design', 'there', () => Promise.reject(new Error('gone')));
+  const open = () => openCommittedSession('design', 'there', () => Promise.reject(new Error('gone')));
+  const opening = open();
   expect(shown()).toEqual(inProject('q'));
   await opening;
   expect(shown()).toEqual(inProject('p'));
 
+  // All modes share the filter, so a change would now replace the session on screen.
+  const openingInBackground = open();
+  useUiStore.setState({ activeAppMode: 'code' });
+  await openingInBackground;
+  expect(shown()).toEqual(inProject('q'));
+
+  useUiStore.setState({ activeAppMode: 'design' });
   setActiveProject({ view: 'all' });
   await openCommittedSession('design', 'there', () => Promise.resolve());
   expect(shown()).toEqual({ view: 'all' });

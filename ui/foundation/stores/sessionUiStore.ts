@@ -1,5 +1,7 @@
 // The project filter of the session lists.
 import { create } from 'zustand';
+import type { SessionScope } from '@/shared/types/session';
+import { useUiStore } from './uiStore';
 
 /** The projects whose sessions are listed, in every mode. */
 export type ActiveProjectView = { view: 'all' } | { view: 'project'; projectId: string };
@@ -10,17 +12,22 @@ export const isSameProjectState = (a: ActiveProjectView, b: ActiveProjectView): 
 interface SessionUiState {
   activeProject: ActiveProjectView;
   setActiveProject(view: ActiveProjectView): void;
-  /** Call this with the project of the session on screen. If the lists show a different project, they switch to it. */
-  followProject(projectId: string): void;
+  /**
+   * Call this with the project of the session that a mode selects. If the lists show a different project, they switch to
+   * it.
+   */
+  followProject(scope: SessionScope, projectId: string): void;
 }
 
 export const useSessionUiStore = create<SessionUiState>()((set) => ({
   activeProject: { view: 'all' },
   setActiveProject: (activeProject) => set({ activeProject }),
-  followProject: (projectId) =>
-    set(({ activeProject }) =>
-      activeProject.view === 'all' || activeProject.projectId === projectId
-        ? {}
-        : { activeProject: { view: 'project', projectId } },
-    ),
+  followProject: (scope, projectId) =>
+    set(({ activeProject }) => {
+      // Another mode may be on screen by now. A new filter would replace the session that the user is working in.
+      const isOnScreen = useUiStore.getState().activeAppMode === scope;
+      return isOnScreen && activeProject.view === 'project' && activeProject.projectId !== projectId
+        ? { activeProject: { view: 'project', projectId } }
+        : {};
+    }),
 }));

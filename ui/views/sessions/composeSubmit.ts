@@ -14,7 +14,6 @@ import type { FirstPrompt } from '@/ui/foundation/session/types';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
-import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { changeModel, changePermissionMode } from '@/ui/timeline/composer/nextTurn';
 import { type ComposerRoute, submitPrompt } from '@/ui/timeline/composer/routeComposerAction';
@@ -99,8 +98,7 @@ function replaceComposer(route: ComposerRoute, session: CreatedSession, { id, dr
   if (![sessionId, draftId].includes(shownId) || promptOnItsWay(state, draftId)?.id !== id) return;
   const { choices, draft } = sessions[draftId] ?? {};
   if (session.projectId) {
-    // All modes share the filter. In another mode, the session on screen would be replaced.
-    if (useUiStore.getState().activeAppMode === scope) useSessionUiStore.getState().followProject(session.projectId);
+    useSessionUiStore.getState().followProject(scope, session.projectId);
     unfoldProject(scope, session.projectId);
   }
   setActiveSession(sessionId);
