@@ -11,7 +11,7 @@ import { newSessionDraft, stubBridge, testSession } from '@/ui/foundation/sessio
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { startChat } from '@/ui/views/chat/newChat';
+import { handleNewChat } from '@/ui/views/chat/newChat';
 import { attachFiles } from './attachFiles';
 import { Composer, type ComposerProps } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
@@ -209,7 +209,7 @@ it('empties the composer of a new chat immediately, and restores the prompt if c
   useChatStore.getState().addAttachment(id, attachments[0]!);
   render(
     <ChatModeSessionProvider>
-      <EmptyStateComposer mode="chat" onSubmit={startChat} />
+      <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />
     </ChatModeSessionProvider>,
   );
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));

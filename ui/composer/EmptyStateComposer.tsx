@@ -13,7 +13,7 @@ import { attachFiles, stageFile } from './attachFiles';
 import { useAutoModelTooltipOverlay } from './autoModelCard';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
 import { Composer, type ComposerProps } from './Composer';
-import { type NewSession, useNewSession } from './newSession';
+import { type NewSessionInput, useNewSession } from './newSession';
 import { $getOutsideFiles } from './editor/fileMentions';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { mentionOrStage } from './inlineAttach';
@@ -32,21 +32,21 @@ const MODE_COPY = {
 export interface EmptyStateComposerProps {
   mode: keyof typeof MODE_COPY;
   /** Sends the draft and creates the session, which then replaces this composer. */
-  onSubmit(newSession: NewSession): void;
+  onSubmit(input: NewSessionInput): void;
 }
 
 export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) {
   const { title, placeholder } = MODE_COPY[mode];
   const newSession = useNewSession(mode);
-  const { draftId, projectId, name, sentText, isRemote, paths, settings, choose, write } = newSession;
+  const { draftId, selectedProjectId, name, sentText, isRemote, paths, settings, choose, write } = newSession;
   const isSubmitting = sentText !== undefined;
   const store = useSessionStoreRef();
   const isEmpty = useSessionStore(({ sessions }) => !sessions[draftId]?.draft);
-  const cwd = usePrewarmCommandDiscovery(mode, projectId, settings.isWorktree);
+  const cwd = usePrewarmCommandDiscovery(mode, selectedProjectId, settings.isWorktree);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
   const editor = useRef<RichEditorHandle>(null);
   const autoModelCard = useAutoModelTooltipOverlay(settings.model, editor);
-  const { result: folderTrust, trust } = usePathTrust(projectId);
+  const { result: folderTrust, trust } = usePathTrust(selectedProjectId);
   const openFile = useOpenFile(paths.fileSearchCwd);
 
   function attach(files: readonly File[]): Promise<void> {

@@ -1,5 +1,5 @@
-// What the user is composing for a new session of a mode: a draft, and where and how its session will start. The draft and
-// the choices are in the mode's store.
+// Where and how the next session of a mode starts, and how the user changes that. The draft and the choices are in the
+// mode's store.
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { LOCAL_SESSION_ENVIRONMENT, type SessionEnvironment, type SessionScope } from '@/shared/types/session';
 import { CHECKED_OUT } from '@/shared/utils/gitRefs';
@@ -16,32 +16,35 @@ import { isLaunchProject, projectIdsWithDraft, useLaunchProject } from './launch
 
 export type NewSession = ReturnType<typeof useNewSession>;
 
+/** What the session is created from when the user sends the draft. */
+export type NewSessionInput = Pick<NewSession, 'scope' | 'draftId' | 'selectedProjectId' | 'folderPath' | 'settings'>;
+
 /** The prompt that was sent from this draft's composer and whose session will replace the composer. */
 export const promptOnItsWay = ({ firstPrompts }: SessionStoreValues, draftId: string): FirstPrompt | undefined =>
   firstPrompts.find((prompt) => prompt.draftId === draftId && prompt.ownsComposer);
 
 /** For the composer on screen. Nothing here changes while the user types. */
-export function useNewSession(mode: SessionScope) {
+export function useNewSession(scope: SessionScope) {
   const store = useSessionStoreRef();
-  const project = useLaunchProject(mode);
-  const { projectId, folderPath } = project;
-  const draftId = newSessionDraftId(mode, projectId);
+  const project = useLaunchProject(scope);
+  const { selectedProjectId, folderPath } = project;
+  const draftId = newSessionDraftId(scope, selectedProjectId);
   useCarriedChoices(store, draftId);
   useOrphanedDrafts(store, draftId, project);
   const sentText = useSessionStore((state) => promptOnItsWay(state, draftId)?.prompt);
   const choices = useSessionStore(({ sessions }) => sessions[draftId]?.choices);
 
   const { codeDefaults, chatDefaults, remoteWorkspace } = useConfig();
-  const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);
+  const defaults = resolveModeDefaults(scope, codeDefaults, chatDefaults);
   const { model = defaults.model, permissionMode = defaults.permissionMode, isWorktree = true } = choices ?? {};
-  const workspace = mode === 'code' ? remoteWorkspace : null;
+  const workspace = scope === 'code' ? remoteWorkspace : null;
   const isRemote = workspace !== null && choices?.environment === 'remote';
   const environment: SessionEnvironment = isRemote
     ? { kind: 'remote', workspaceId: workspace.workspaceId }
     : LOCAL_SESSION_ENVIRONMENT;
 
-  const codeFolder = mode === 'code' ? folderPath : undefined;
-  const git = useGitStart(codeFolder, choices);
+  const codeFolder = scope === 'code' ? folderPath : undefined;
+  const git = useGitStart(codeFolder, choices?.branch);
   const problem = useRepoProblem(isRemote ? undefined : codeFolder);
   const hasWorktree = problem === undefined && (isRemote || isWorktree);
   // In the user's own checkout, the branch must stay unless the user has picked another one. This page may not know yet
@@ -51,7 +54,7 @@ export function useNewSession(mode: SessionScope) {
 
   return {
     ...project,
-    scope: mode,
+    scope,
     draftId,
     /** The prompt whose session is being created. */
     sentText,
@@ -75,7 +78,7 @@ export function useNewSession(mode: SessionScope) {
     write(text: string) {
       // Keeps the project that the text is typed for, even if the list of projects changes. Otherwise the text would
       // disappear.
-      project.pick(projectId);
+      project.pick(selectedProjectId);
       store.getState().setDraft(draftId, text);
     },
   };
@@ -102,9 +105,9 @@ function useCarriedChoices(store: ModeSessionStore, draftId: string): void {
 function useOrphanedDrafts(
   store: ModeSessionStore,
   draftId: string,
-  { projectId, projects }: ReturnType<typeof useLaunchProject>,
+  { selectedProjectId, projects }: ReturnType<typeof useLaunchProject>,
 ): void {
-  const areProjectsKnown = useProjectStore(({ loaded }) => loaded) && projectId !== undefined;
+  const areProjectsKnown = useProjectStore(({ loaded }) => loaded) && selectedProjectId !== undefined;
   const orphan = useSessionStore(
     (state) => areProjectsKnown && projectIdsWithDraft(state).find((id) => !isLaunchProject(projects, id)),
   );

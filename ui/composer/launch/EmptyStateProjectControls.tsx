@@ -37,7 +37,7 @@ export function EmptyStateProjectControls({ newSession }: { newSession: NewSessi
         {problem ? (
           <NoWorktreeNotice problem={problem} />
         ) : (
-          git && <ComposerLaunchControls key={draftId} {...git} choose={choose} isRemote={isRemote} />
+          git && <ComposerLaunchControls key={draftId} git={git} newSession={newSession} />
         )}
       </div>
     </div>
@@ -56,23 +56,26 @@ const NoWorktreeNotice = ({ problem }: { problem: string }) => (
   </ComposerControlPill>
 );
 
-type LaunchControlsProps = GitStart & Pick<NewSession, 'choose' | 'isRemote'>;
-
-const ComposerLaunchControls = ({ choose, isRemote, repoPath, options, baseRef, isWorktree }: LaunchControlsProps) => (
-  <ComposerControlPill
-    tooltipLabel="How branch selection works"
-    tooltip={isRemote ? buildRemoteMechanicsMessage(baseRef) : buildMechanicsMessage(options, baseRef, isWorktree)}
-  >
-    <BranchSelector
-      repoPath={repoPath}
-      options={options}
-      selected={baseRef}
-      onSelect={(branch) => choose({ branch })}
-    />
-    <Separator orientation="vertical" className="mx-0.5 h-4" />
-    <WorktreeToggle checked={isWorktree} onCheckedChange={(checked) => choose({ isWorktree: checked })} />
-  </ComposerControlPill>
-);
+function ComposerLaunchControls({ git, newSession }: { git: GitStart; newSession: NewSession }) {
+  const { repoPath, options, baseRef } = git;
+  const { choose, isRemote, settings } = newSession;
+  const { isWorktree } = settings;
+  return (
+    <ComposerControlPill
+      tooltipLabel="How branch selection works"
+      tooltip={isRemote ? buildRemoteMechanicsMessage(baseRef) : buildMechanicsMessage(options, baseRef, isWorktree)}
+    >
+      <BranchSelector
+        repoPath={repoPath}
+        options={options}
+        selected={baseRef}
+        onSelect={(branch) => choose({ branch })}
+      />
+      <Separator orientation="vertical" className="mx-0.5 h-4" />
+      <WorktreeToggle checked={isWorktree} onCheckedChange={(checked) => choose({ isWorktree: checked })} />
+    </ComposerControlPill>
+  );
+}
 
 interface WorktreeToggleProps {
   checked: boolean;
@@ -102,10 +105,10 @@ interface ProjectSelectorProps {
 }
 
 function ProjectSelector({ newSession, className }: ProjectSelectorProps) {
-  const { projects, projectId, name: label = DEFAULT_PROJECT_NAME, pick } = newSession;
+  const { projects, selectedProjectId, name: label = DEFAULT_PROJECT_NAME, pick } = newSession;
   const openState = useDropdownOpenState(undefined, undefined);
   const offered = projects.filter(({ isDefault }) => !isDefault);
-  const isHome = projectId === HOME_PROJECT_ID;
+  const isHome = selectedProjectId === HOME_PROJECT_ID;
   return (
     <SelectorFrame
       {...openState}
@@ -120,7 +123,7 @@ function ProjectSelector({ newSession, className }: ProjectSelectorProps) {
           key={id}
           label={name}
           folderPath={folderPath}
-          isSelected={id === projectId}
+          isSelected={id === selectedProjectId}
           onSelect={() => pick(id)}
         />
       ))}

@@ -8,7 +8,6 @@ import { useRepoWatcher } from '@/ui/components/workspace/useRepoWatcher';
 import { ipc } from '@/ui/foundation/ipc';
 import type { SearchableOption } from '@/ui/foundation/kit/SearchableSelect';
 import { queryClient } from '@/ui/foundation/queryClient';
-import type { LaunchChoices } from '@/ui/foundation/session/drafts';
 
 /** `id` is the ref that a session starts from. */
 export interface BranchOption extends SearchableOption {
@@ -99,15 +98,10 @@ export interface GitStart {
   prefix: string;
   options: readonly BranchOption[];
   baseRef: string;
-  /** The session gets its own worktree. */
-  isWorktree: boolean;
 }
 
 /** Undefined for a folder without a repository, and for a repository without commits. */
-export function useGitStart(
-  folderPath: string | undefined,
-  { branch, isWorktree = true }: LaunchChoices = {},
-): GitStart | undefined {
+export function useGitStart(folderPath: string | undefined, chosenBranch: string | undefined): GitStart | undefined {
   const repo = useRepoInfo(folderPath);
   const repoPath = repo && folderPath;
   useRepoWatcher(repoPath, { repoState: true });
@@ -121,6 +115,6 @@ export function useGitStart(
   );
   if (!repo || repo.isEmpty || !repoPath) return undefined;
   // If the user hasn't chosen a branch, this follows what is checked out.
-  const baseRef = branch ?? data?.current ?? CHECKED_OUT;
-  return { repoPath, prefix: repo.prefix, options: data?.options ?? NO_OPTIONS, baseRef, isWorktree };
+  const baseRef = chosenBranch ?? data?.current ?? CHECKED_OUT;
+  return { repoPath, prefix: repo.prefix, options: data?.options ?? NO_OPTIONS, baseRef };
 }

@@ -59,11 +59,12 @@ export function useLaunchProject(scope: SessionScope) {
   const picks = usePicks();
   // The project depends on the filter too.
   useSessionUiStore((state) => state.activeProject);
-  const projectId = currentLaunchProjectId(scope);
-  const project = projects.find(({ id, isDefault }) => id === projectId && !isDefault);
+  const selectedProjectId = currentLaunchProjectId(scope);
+  const project = projects.find(({ id, isDefault }) => id === selectedProjectId && !isDefault);
   return {
     projects,
-    projectId,
+    /** A project's id, or `HOME_PROJECT_ID`. Chats have none. */
+    selectedProjectId,
     name: project?.name,
     /** Undefined for the default project, whose sessions work in the user's home. */
     folderPath: project?.folderPath.trim() || undefined,
@@ -74,5 +75,8 @@ export function useLaunchProject(scope: SessionScope) {
 }
 
 /** Returns the stored project for a choice. The default project is created when it is first needed. */
-export const storedProjectId = async (projectId = HOME_PROJECT_ID): Promise<string> =>
-  projectId === HOME_PROJECT_ID ? (await useProjectStore.getState().createDefaultProject()).id : projectId;
+export async function getProjectStateForTask(projectId = HOME_PROJECT_ID) {
+  const project =
+    projectId === HOME_PROJECT_ID ? await useProjectStore.getState().createDefaultProject() : { id: projectId };
+  return { view: 'project', projectId: project.id } as const;
+}

@@ -17,7 +17,7 @@ import { AgentPane, AgentTimelineView } from '../sessions/conversation';
 import { NewSessionScreen } from '../sessions/NewSessionScreen';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { WorkPanelSplit } from '../sessions/WorkPanelSplit';
-import { startChat } from './newChat';
+import { handleNewChat } from './newChat';
 
 /** True if the chat has no messages yet, and no draft, attachment or queued message either. */
 function isBlank(state: SessionStoreState): boolean {
@@ -88,7 +88,7 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
         {begins ? (
           <NewSessionScreen>
             {/* Wait until the open chat is known, because it would replace the composer and its text. */}
-            {isRestored && <EmptyStateComposer mode="chat" onSubmit={startChat} />}
+            {isRestored && <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />}
           </NewSessionScreen>
         ) : (
           <OpenChat isSidebarHidden={isSidebarHidden} />

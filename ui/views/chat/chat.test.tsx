@@ -12,7 +12,7 @@ import { loaded, newSessionDraft } from '@/ui/foundation/session/testing/testSes
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { ViewSession } from '../shell/ViewSession';
 import { ChatViewContainer } from './ChatViewContainer';
-import { startChat } from './newChat';
+import { handleNewChat } from './newChat';
 import { Sidebar } from './Sidebar';
 
 type Answer = (...args: unknown[]) => unknown;
@@ -227,7 +227,7 @@ it('starts a new chat immediately, and ignores an outdated list of tabs', async 
 const sendFirst = () => {
   const draft = newSessionDraft(store);
   draft.write('Hello');
-  return startChat({
+  return handleNewChat({
     scope: 'chat',
     draftId: draft.id,
     settings: { model: 'm', permissionMode: 'plan' },

@@ -2,15 +2,15 @@
 import type { SessionMeta } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
-import { type NewSession, promptOnItsWay } from '@/ui/composer/newSession';
+import { type NewSessionInput, promptOnItsWay } from '@/ui/composer/newSession';
 import { composerIdle } from '@/ui/composer/editor/composerIdle';
-import { currentLaunchProjectId, storedProjectId } from '@/ui/composer/launch/projectState';
+import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { forgetSubmitted, newSessionDraftId } from '@/ui/foundation/session/drafts';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
-import type { FirstPrompt } from '@/ui/foundation/session/types';
+import type { FirstPrompt, SessionStoreValues } from '@/ui/foundation/session/types';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
@@ -20,16 +20,18 @@ import { type ComposerRoute, submitPrompt } from '@/ui/timeline/composer/routeCo
 import { unfoldProject } from './useSidebarCollapsedSections';
 
 /** Starts a session that belongs to a project. */
-export const startSession = (newSession: NewSession): Promise<void> =>
-  sendFirstPrompt(newSession, async (input) =>
-    useSessionDataStore.getState().createAndOpenSession({
-      ...newSession.settings,
-      ...input,
-      projectId: await storedProjectId(newSession.projectId),
-      title: deriveSessionTitle(input.firstPrompt),
-      scope: newSession.scope,
-    }),
-  );
+export const startSession = (input: NewSessionInput): Promise<void> =>
+  sendFirstPrompt(input, (prompt) => createNewSessionFromInput(input, prompt));
+
+async function createNewSessionFromInput(
+  { scope, selectedProjectId, settings }: NewSessionInput,
+  { id: promptId, prompt: firstPrompt }: FirstPrompt,
+): Promise<SessionMeta> {
+  const { projectId } = await getProjectStateForTask(selectedProjectId);
+  const title = deriveSessionTitle(firstPrompt);
+  const { createAndOpenSession } = useSessionDataStore.getState();
+  return createAndOpenSession({ ...settings, promptId, firstPrompt, title, projectId, scope });
+}
 
 type CreatedSession = Pick<SessionMeta, 'id' | 'scope' | 'codeMode' | 'projectId'>;
 
@@ -38,24 +40,25 @@ type CreatedSession = Pick<SessionMeta, 'id' | 'scope' | 'codeMode' | 'projectId
  * If that fails, the draft returns, and the user sees an error.
  */
 export async function sendFirstPrompt(
-  { scope, draftId, folderPath, settings }: NewSession,
-  create: (input: { promptId: string; firstPrompt: string }) => Promise<CreatedSession>,
+  { scope, draftId, folderPath, settings }: NewSessionInput,
+  create: (prompt: FirstPrompt) => Promise<CreatedSession>,
 ): Promise<void> {
   const store = streamStoreForScope(scope);
   const { submitFirstPrompt, settleFirstPrompt } = store.getState();
-  const prompt = submitFirstPrompt(draftId);
+  const submitted = submitFirstPrompt(draftId);
   try {
     // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
     await fetchParts();
-    const session = await create({ promptId: prompt.id, firstPrompt: prompt.prompt.trim() });
+    const prompt = { ...submitted, prompt: submitted.prompt.trim() };
+    const session = await create(prompt);
     const route = { store, sessionId: session.id, scope, defaults: settings };
-    seedSession(route, session, prompt);
+    seedPromptOnCreate(route, session, prompt);
     await composerIdle();
-    replaceComposer(route, session, prompt);
-    settleFirstPrompt(prompt, true);
+    if (shouldSelectCreatedSession(store.getState(), session.id, prompt)) replaceComposer(route, session, draftId);
+    settleFirstPrompt(submitted, true);
   } catch (error) {
     console.error('Failed to submit', loggableError(error));
-    settleFirstPrompt(prompt, false);
+    settleFirstPrompt(submitted, false);
     showToast('error', errorMessage(error));
     // The composer may have offered something that git can't do any more.
     if (folderPath) invalidateRepoCache(queryClient, folderPath);
@@ -63,7 +66,11 @@ export async function sendFirstPrompt(
 }
 
 /** Sends the first prompt to a new, empty session, exactly as the user has submitted it. */
-function seedSession(route: ComposerRoute, session: CreatedSession, prompt: FirstPrompt): void {
+function seedPromptOnCreate(
+  route: ComposerRoute,
+  session: CreatedSession,
+  { id, draftId, prompt, attachments }: FirstPrompt,
+): void {
   const { store, sessionId, scope, defaults } = route;
   const { model: modelId, permissionMode } = defaults;
   const { sessions, applyEvent, hideFirstPrompt } = store.getState();
@@ -75,10 +82,9 @@ function seedSession(route: ComposerRoute, session: CreatedSession, prompt: Firs
   const preserveExisting = scope !== 'chat';
   useSessionConfigStore.getState().hydrateSession(sessionId, { modelId, permissionMode }, { preserveExisting });
   // The user may have stopped the prompt before the session existed.
-  if (!hideFirstPrompt(prompt.id)) return;
-  const { id, draftId, attachments } = prompt;
+  if (!hideFirstPrompt(id)) return;
   if (!isInTerminal(session)) {
-    submitPrompt(route, { id, prompt: prompt.prompt.trim(), attachments });
+    submitPrompt(route, { id, prompt, attachments });
     return;
   }
   // The agent receives the prompt when it starts in the terminal.
@@ -87,15 +93,23 @@ function seedSession(route: ComposerRoute, session: CreatedSession, prompt: Firs
 }
 
 /**
- * Shows the new session instead of the composer, unless the user has moved on: text that is meant for something else would
- * move to the session. The session takes over what the user has typed and chosen there since.
+ * False if the user has begun another new session, opened another session, or chosen another project in the composer. What
+ * they have typed there must not move to the new session.
  */
-function replaceComposer(route: ComposerRoute, session: CreatedSession, { id, draftId }: FirstPrompt): void {
-  const { store, sessionId, scope, defaults } = route;
-  const state = store.getState();
-  const { sessions, activeSessionId, isComposingNew, setActiveSession, moveDraft } = state;
+function shouldSelectCreatedSession(
+  state: SessionStoreValues,
+  createdId: string,
+  { id, draftId }: FirstPrompt,
+): boolean {
+  const { scope, activeSessionId } = state;
   const shownId = activeSessionId ?? newSessionDraftId(scope, currentLaunchProjectId(scope));
-  if (![sessionId, draftId].includes(shownId) || promptOnItsWay(state, draftId)?.id !== id) return;
+  return [createdId, draftId].includes(shownId) && promptOnItsWay(state, draftId)?.id === id;
+}
+
+/** Shows the new session, which takes over what the user has typed and chosen in the composer since. */
+function replaceComposer(route: ComposerRoute, session: CreatedSession, draftId: string): void {
+  const { store, sessionId, scope, defaults } = route;
+  const { sessions, isComposingNew, setActiveSession, moveDraft } = store.getState();
   const { choices, draft } = sessions[draftId] ?? {};
   if (session.projectId) {
     useSessionUiStore.getState().followProject(scope, session.projectId);
