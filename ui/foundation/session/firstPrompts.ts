@@ -12,15 +12,14 @@ type FirstPromptActions = Pick<
   | 'showFirstPrompt'
   | 'hideFirstPrompt'
   | 'stopFirstPrompt'
-  | 'settleFirstPrompt'
+  | 'returnFirstPrompt'
+  | 'forgetFirstPrompt'
 >;
 
 export function firstPromptActions({ getState, setState }: StoreAccess): FirstPromptActions {
   const change = (draftId: string, apply: (draft: SessionViewState) => SessionViewState) =>
     setState((state) => updateKnownSession(state, draftId, apply));
   const find = (promptId: string) => getState().firstPrompts.find(({ id }) => id === promptId);
-  const remove = (promptId: string) =>
-    setState(({ firstPrompts }) => ({ firstPrompts: firstPrompts.filter(({ id }) => id !== promptId) }));
 
   return {
     startComposingNew() {
@@ -60,21 +59,21 @@ export function firstPromptActions({ getState, setState }: StoreAccess): FirstPr
       return prompt !== undefined;
     },
     stopFirstPrompt(sessionId) {
-      const { firstPrompts, sessions, recoverBouncedDraft } = getState();
+      const { firstPrompts, sessions, recoverBouncedDraft, forgetFirstPrompt } = getState();
       // Once the prompt has been sent, it has another bubble.
       const stopped = firstPrompts.find(({ bubble }) => bubble && sessions[sessionId]?.messages.has(bubble.id));
       if (!stopped) return;
       recoverBouncedDraft(sessionId, { ...stopped, bubbleId: stopped.bubble?.id });
       forgetSubmitted(stopped.draftId, stopped.id);
-      remove(stopped.id);
+      forgetFirstPrompt(stopped.id);
     },
-    settleFirstPrompt({ id, draftId, prompt, attachments, choices }, isCreated) {
-      if (!isCreated && getState().hideFirstPrompt(id)) {
-        const returned = { draft: prompt, attachments, choices };
-        setState((state) => updateSession(state, draftId, (draft) => withMovedDraft(draft, returned)));
-        forgetSubmitted(draftId, id);
-      }
-      remove(id);
+    returnFirstPrompt({ id, draftId, prompt, attachments, choices }) {
+      if (!getState().hideFirstPrompt(id)) return;
+      const returned = { draft: prompt, attachments, choices };
+      setState((state) => updateSession(state, draftId, (draft) => withMovedDraft(draft, returned)));
+      forgetSubmitted(draftId, id);
     },
+    forgetFirstPrompt: (promptId) =>
+      setState(({ firstPrompts }) => ({ firstPrompts: firstPrompts.filter(({ id }) => id !== promptId) })),
   };
 }

@@ -265,8 +265,10 @@ export interface SessionStoreActions {
   hideFirstPrompt(promptId: string): boolean;
   /** The user has stopped an unfinished session. Its prompt moves to the composer there and isn't sent. */
   stopFirstPrompt(sessionId: string): void;
-  /** Call this when the session exists or can't be created. In the second case, the prompt returns to its composer. */
-  settleFirstPrompt(prompt: FirstPrompt, isCreated: boolean): void;
+  /** The session could not be created. Its prompt returns to the composer, unless the user has stopped it. */
+  returnFirstPrompt(prompt: FirstPrompt): void;
+  /** Call this when the session has replaced the composer or could not be created. */
+  forgetFirstPrompt(promptId: string): void;
 
   setDraft(sessionId: string, text: string): void;
   addAttachment(sessionId: string, attachment: FileAttachment): void;

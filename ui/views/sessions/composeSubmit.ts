@@ -44,7 +44,7 @@ export async function sendFirstPrompt(
   create: (prompt: FirstPrompt) => Promise<CreatedSession>,
 ): Promise<void> {
   const store = streamStoreForScope(scope);
-  const { submitFirstPrompt, settleFirstPrompt } = store.getState();
+  const { submitFirstPrompt, returnFirstPrompt, forgetFirstPrompt } = store.getState();
   const submitted = submitFirstPrompt(draftId);
   try {
     // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
@@ -55,13 +55,14 @@ export async function sendFirstPrompt(
     seedPromptOnCreate(route, session, prompt);
     await composerIdle();
     if (shouldSelectCreatedSession(store.getState(), session.id, prompt)) replaceComposer(route, session, draftId);
-    settleFirstPrompt(submitted, true);
   } catch (error) {
     console.error('Failed to submit', loggableError(error));
-    settleFirstPrompt(submitted, false);
+    returnFirstPrompt(submitted);
     showToast('error', errorMessage(error));
     // The composer may have offered something that git can't do any more.
     if (folderPath) invalidateRepoCache(queryClient, folderPath);
+  } finally {
+    forgetFirstPrompt(submitted.id);
   }
 }
 
