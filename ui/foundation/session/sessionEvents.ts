@@ -54,7 +54,8 @@ export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial
 function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): string | undefined {
   const { scope, openIds, activeSessionId: current, isComposingNew } = state;
   const { activeSessionId: offered } = event;
-  if (current !== undefined && isBeingOpened(current)) return current;
+  // The page has already selected what it is opening. If something else is selected now, the user has moved on.
+  if ([current, offered].some((id) => id && isBeingOpened(id))) return current;
   if (offered === null) return undefined;
   const isOpen = (id: string) => event.tabs.some((tab) => tab.id === id);
   // If nothing is selected in Code or Design although the tabs are known, the chosen project has no sessions. A session

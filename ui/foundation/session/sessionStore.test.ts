@@ -34,13 +34,19 @@ it.each([
   expect(store.getState().activeSessionId).toBe(expected);
 });
 
-it('keeps the clicked session when a tab list from before the click arrives', async () => {
+it('keeps what the user has chosen last when an older tab list arrives', async () => {
   const { store, emit, actions } = testSession();
   emit(tabState('a', 'a', 'b'));
   actions.setActiveSession('b');
   await whileOpening('b', async () => {
     emit(tabState('a', 'a'), tabState(null, 'a'));
     expect(store.getState().activeSessionId).toBe('b');
+  });
+  await whileOpening('a', async () => {
+    // The user has chosen a project without sessions, which shows the composer for a new one.
+    actions.setActiveSession(undefined);
+    emit(tabState('a', 'a', 'b'));
+    expect(store.getState().activeSessionId).toBeUndefined();
   });
   actions.startComposingNew();
   emit(tabState('a', 'a', 'b'));
