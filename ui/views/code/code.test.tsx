@@ -11,6 +11,7 @@ import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
+import { lastActiveProjectByScope } from '@/ui/foundation/session/sessionStores';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
@@ -32,6 +33,7 @@ beforeEach(() => {
   reset(useSessionDataStore);
   reset(useSessionUiStore);
   reset(useUiStore);
+  lastActiveProjectByScope.clear();
   useUiStore.getState().setActiveAppMode('code');
   projects = [project('shop'), project('home', { name: 'Home', isDefault: true })];
   sessions = [];
@@ -250,6 +252,17 @@ it('opens the session of a clicked notification, even if its project was filtere
   await show();
   expect(active()).toBe('two');
   expect(callsOf('openSession').at(-1)).toEqual(['two']);
+});
+
+it('shows the project that the user chooses while the open session is still being restored', async () => {
+  sessions = [session('one'), session('other', 'home')];
+  let restore = () => {};
+  answers.requestTabState = () => new Promise<void>((resolve) => (restore = resolve));
+  await show();
+  act(() => useSessionUiStore.getState().setActiveProject({ view: 'project', projectId: 'home' }));
+  emit(tabState(sessions, 'one'));
+  await act(async () => restore());
+  expect(active()).toBe('other');
 });
 
 it('keeps the composer of a project without sessions, whatever happens in other projects', async () => {
