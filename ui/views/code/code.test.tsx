@@ -254,15 +254,18 @@ it('opens the session of a clicked notification, even if its project was filtere
   expect(callsOf('openSession').at(-1)).toEqual(['two']);
 });
 
-it('shows the project that the user chooses while the open session is still being restored', async () => {
-  sessions = [session('one'), session('other', 'home')];
+it.each([
+  ['with sessions', 'other'],
+  ['without sessions', undefined],
+])('shows a project %s that the user chooses while the open session is being restored', async (_, first) => {
+  sessions = [session('one'), ...(first ? [session(first, 'home')] : [])];
   let restore = () => {};
   answers.requestTabState = () => new Promise<void>((resolve) => (restore = resolve));
   await show();
   act(() => useSessionUiStore.getState().setActiveProject({ view: 'project', projectId: 'home' }));
   emit(tabState(sessions, 'one'));
   await act(async () => restore());
-  expect(active()).toBe('other');
+  expect([active(), composer() !== null]).toEqual([first, first === undefined]);
 });
 
 it('keeps the composer of a project without sessions, whatever happens in other projects', async () => {

@@ -32,11 +32,12 @@ export function useShownSession(
   const shownId = shown?.id;
   const isLoaded = useSessionStore((state) => !!state.sessions[shownId ?? '']?.timelineHydrated);
   useLayoutEffect(() => {
-    if (shownId === undefined) return;
     const { activeSessionId, setActiveSession } = store.getState();
-    if (activeSessionId === undefined) setActiveSession(shownId, { fallback: true });
+    // If the guard has just changed the selection, this effect runs again.
+    if (shownId === undefined || activeSessionId !== activeId) return;
+    if (activeId === undefined) setActiveSession(shownId, { fallback: true });
     if (!isLoaded && !isBeingOpened(shownId)) void loadConversation(shownId);
-  }, [store, shownId, isLoaded]);
+  }, [store, shownId, activeId, isLoaded]);
 
   return { shown, isEmpty: isComposing || (isListed && activeId === undefined && !first) };
 }
