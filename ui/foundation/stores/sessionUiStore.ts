@@ -12,22 +12,17 @@ export const isSameProjectState = (a: ActiveProjectView, b: ActiveProjectView): 
 interface SessionUiState {
   activeProject: ActiveProjectView;
   setActiveProject(view: ActiveProjectView): void;
-  /**
-   * Call this with the project of the session that a mode selects. If the lists show a different project, they switch to
-   * it.
-   */
+  /** Call this with the project of a session that a mode selects. If the lists show another one, they switch to it. */
   followProject(scope: SessionScope, projectId: string): void;
 }
 
-export const useSessionUiStore = create<SessionUiState>()((set) => ({
+export const useSessionUiStore = create<SessionUiState>()((set, get) => ({
   activeProject: { view: 'all' },
   setActiveProject: (activeProject) => set({ activeProject }),
-  followProject: (scope, projectId) =>
-    set(({ activeProject }) => {
-      // Another mode may be on screen by now. A new filter would replace the session that the user is working in.
-      const isOnScreen = useUiStore.getState().activeAppMode === scope;
-      return isOnScreen && activeProject.view === 'project' && activeProject.projectId !== projectId
-        ? { activeProject: { view: 'project', projectId } }
-        : {};
-    }),
+  followProject(scope, projectId) {
+    const { activeProject, setActiveProject } = get();
+    // Another mode may be on screen by now. A new filter would replace the session that the user is working in.
+    if (useUiStore.getState().activeAppMode !== scope || activeProject.view === 'all') return;
+    if (activeProject.projectId !== projectId) setActiveProject({ view: 'project', projectId });
+  },
 }));
