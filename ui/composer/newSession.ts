@@ -8,7 +8,7 @@ import { type LaunchChoices, newSessionDraftId } from '@/ui/foundation/session/d
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { hasDraft, updateSession } from '@/ui/foundation/session/sessionRecord';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
-import type { FirstPrompt, SessionStoreValues } from '@/ui/foundation/session/types';
+import type { FirstPrompt, SessionStoreValues, SessionViewState } from '@/ui/foundation/session/types';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { useGitStart, useRepoProblem } from './launch/branches';
@@ -85,19 +85,19 @@ export function useNewSession(scope: SessionScope) {
 }
 
 /**
- * Choices belong to the draft that they were made for. While that draft is empty, they follow the user to another
- * project. They are discarded when the composer closes.
+ * Choices belong to the text that they were made for, until its session has been created. Without text, they follow the
+ * user to another project, and are discarded when the composer closes.
  */
 function useCarriedChoices(store: ModeSessionStore, draftId: string): void {
   const before = useRef<string>(undefined);
   useLayoutEffect(() => {
     const state = store.getState();
+    const hasText = (draft: SessionViewState) => hasDraft(draft) || !!promptOnItsWay(state, draft.sessionId);
     const left = state.sessions[before.current ?? ''];
     before.current = draftId;
-    const isFree = left && !hasDraft(left) && !promptOnItsWay(state, left.sessionId);
     // This project may not have the same branch.
-    const choices = isFree ? { ...left.choices, branch: undefined } : undefined;
-    store.setState(updateSession(state, draftId, (draft) => (hasDraft(draft) ? draft : { ...draft, choices })));
+    const choices = left && !hasText(left) ? { ...left.choices, branch: undefined } : undefined;
+    store.setState(updateSession(state, draftId, (draft) => (hasText(draft) ? draft : { ...draft, choices })));
   }, [store, draftId]);
 }
 

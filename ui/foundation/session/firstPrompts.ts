@@ -67,11 +67,17 @@ export function firstPromptActions({ getState, setState }: StoreAccess): FirstPr
       forgetSubmitted(stopped.draftId, stopped.id);
       forgetFirstPrompt(stopped.id);
     },
-    returnFirstPrompt({ id, draftId, prompt, attachments, choices }) {
-      if (!getState().hideFirstPrompt(id)) return;
-      const returned = { draft: prompt, attachments, choices };
-      setState((state) => updateSession(state, draftId, (draft) => withMovedDraft(draft, returned)));
-      forgetSubmitted(draftId, id);
+    returnFirstPrompt(promptId) {
+      const { hideFirstPrompt, sessions } = getState();
+      const returned = find(promptId);
+      if (!returned) return;
+      const { draftId, prompt, attachments, ownsComposer } = returned;
+      hideFirstPrompt(promptId);
+      // The choices in its own composer may be newer.
+      const choices = ownsComposer ? sessions[draftId]?.choices : returned.choices;
+      const moved = { draft: prompt, attachments, choices };
+      setState((state) => updateSession(state, draftId, (draft) => withMovedDraft(draft, moved)));
+      forgetSubmitted(draftId, promptId);
     },
     forgetFirstPrompt: (promptId) =>
       setState(({ firstPrompts }) => ({ firstPrompts: firstPrompts.filter(({ id }) => id !== promptId) })),

@@ -266,7 +266,7 @@ export interface SessionStoreActions {
   /** The user has stopped an unfinished session. Its prompt moves to the composer there and isn't sent. */
   stopFirstPrompt(sessionId: string): void;
   /** The session could not be created. Its prompt returns to the composer, unless the user has stopped it. */
-  returnFirstPrompt(prompt: FirstPrompt): void;
+  returnFirstPrompt(promptId: string): void;
   /** Call this when the session has replaced the composer or could not be created. */
   forgetFirstPrompt(promptId: string): void;
 

@@ -241,6 +241,34 @@ it('applies what the user chooses after the prompt as in any other session: from
   expect([modelBySession.new, permissionModeBySession.new]).toEqual(['heron', 'plan']);
 });
 
+describe('the mode that the user chooses after the prompt', () => {
+  const chosen = () => store.getState().sessions[newSessionDraft(store, 'a').id]!.choices?.permissionMode;
+  beforeEach(async () => {
+    show();
+    await choose(/^A/);
+    write('Fix it');
+    const { id } = newSessionDraft(store, 'a');
+    act(() => store.getState().choose(id, { permissionMode: 'yolo' }));
+    await pressSend();
+    act(() => store.getState().choose(id, { permissionMode: 'plan' }));
+  });
+
+  it('applies even after a look at another mode and another project', async () => {
+    cleanup();
+    show();
+    await choose(/^B/);
+    await choose(/^A/);
+    expect(chosen()).toBe('plan');
+    await creation.resolve(created);
+    expect(callsOf('setPermissionMode')).toEqual([['plan', 'new']]);
+  });
+
+  it('stays with the prompt if the session could not be created', async () => {
+    await creation.reject(new Error('The folder is gone.'));
+    expect([chosen(), ...drafts()]).toEqual(['plan', 'Fix it', '']);
+  });
+});
+
 it('keeps the next prompt and its settings out of the session that is still being created', async () => {
   show();
   await choose(/^A/);

@@ -57,7 +57,7 @@ export async function sendFirstPrompt(
     if (shouldSelectCreatedSession(store.getState(), session.id, prompt)) replaceComposer(route, session, draftId);
   } catch (error) {
     console.error('Failed to submit', loggableError(error));
-    returnFirstPrompt(submitted);
+    returnFirstPrompt(submitted.id);
     showToast('error', errorMessage(error));
     // The composer may have offered something that git can't do any more.
     if (folderPath) invalidateRepoCache(queryClient, folderPath);
