@@ -1,4 +1,6 @@
 // How a prompt's text refers to its images, and how a prompt is recognised when the agent repeats it.
+import type { FileAttachment } from '../types/attachment';
+import { isImageAttachment } from './attachments';
 
 /**
  * Refers to a message's n-th image, from 1. The brackets mean nothing in Markdown, and nobody types them by accident.
@@ -40,12 +42,28 @@ export function stripLeadingImageReferenceTagManifest(text: string, imageCount: 
   return text;
 }
 
-/** Updates the tags after the images have changed. A tag whose new number is 0 is removed, with the space after it. */
+/** Replaces the number in each tag. A tag whose new number is 0 is removed, with the space after it. */
 export const renumberImageReferenceTags = (text: string, renumber: (number: number) => number): string =>
   text.replace(new RegExp(`${TAG.source}( ?)`, 'g'), (_tag, old: string, space: string) => {
     const number = renumber(Number(old));
     return number === 0 ? '' : imageReferenceTag(number) + space;
   });
+
+/**
+ * Lets the tags refer to the same images after the prompt's attachments have changed. Tags of images that are gone are
+ * removed.
+ */
+export function followImages(
+  text: string,
+  before: readonly FileAttachment[],
+  after: readonly FileAttachment[],
+): string {
+  const [images, remaining] = [before.filter(isImageAttachment), after.filter(isImageAttachment)];
+  return renumberImageReferenceTags(text, (number) => {
+    const image = images[number - 1];
+    return image ? remaining.indexOf(image) + 1 : number;
+  });
+}
 
 /**
  * A prompt's text as the agent receives and repeats it. Tags become plain text, followed by a space if the next

@@ -1,8 +1,8 @@
 // Puts a prompt that was not sent back into its composer, where the user may have typed something else since.
 import type { FileAttachment } from '../types/attachment';
-import { attachmentKey, isImageAttachment, makeUniqueAttachmentPath } from './attachments';
+import { attachmentKey, makeUniqueAttachmentPath } from './attachments';
 import { isAbsolutePath } from './filePaths';
-import { renumberImageReferenceTags, sameSteerText } from './imageReferences';
+import { followImages, sameSteerText } from './imageReferences';
 
 interface Draft {
   text: string;
@@ -17,16 +17,8 @@ export function restoreDraft(current: Draft, restored: Draft): Draft {
   const placed = restoreAttachments(current.attachments, restored.attachments);
   const missing = placed.filter((attachment) => !current.attachments.includes(attachment));
   const attachments = missing.length > 0 ? [...missing, ...current.attachments] : current.attachments;
-  const images = attachments.filter(isImageAttachment);
-  const renumbered = (text: string, own: readonly FileAttachment[]) =>
-    renumberImageReferenceTags(text, (number) => {
-      const image = own.filter(isImageAttachment)[number - 1];
-      return image ? images.indexOf(image) + 1 : number;
-    });
-  return {
-    text: restoreText(renumbered(current.text, current.attachments), renumbered(restored.text, placed)),
-    attachments,
-  };
+  const currentText = followImages(current.text, current.attachments, attachments);
+  return { text: restoreText(currentText, followImages(restored.text, placed, attachments)), attachments };
 }
 
 function restoreText(draft: string, text: string): string {

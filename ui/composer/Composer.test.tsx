@@ -132,12 +132,12 @@ it('attaches files one at a time under unique names, and sends nothing until the
   store.getState().addAttachment(id, { path: 'a.png' });
   const stored: string[] = [];
   let finish = () => {};
-  const storeFile = ({ name }: File) => {
+  const onAttachFile = ({ name }: File) => {
     stored.push(name);
     if (name === 'folder') return Promise.reject(new Error("It's a folder."));
     return new Promise<FileAttachment>((resolve) => (finish = () => resolve({ path: name, content: '' })));
   };
-  const onAttachFiles = (files: readonly File[]) => attachFiles(store, id, files, storeFile);
+  const onAttachFiles = (files: readonly File[]) => attachFiles(store, id, files, onAttachFile);
   const onRemoveAttachment = (key: string) => store.getState().removeAttachment(id, key);
   const { press, called, change } = compose({ onAttachFiles, onRemoveAttachment });
   store.subscribe(() => change({ attachments: session().attachments }));

@@ -6,7 +6,6 @@ import {
   useEffect,
   useEffectEvent,
   useImperativeHandle,
-  useLayoutEffect,
   useMemo,
   useRef,
   type ReactNode,
@@ -145,10 +144,6 @@ export function Composer(props: ComposerProps) {
   } = props;
   const editor = useRef<RichEditorHandle>(null);
   useImperativeHandle(editorRef, () => editor.current!);
-  const latestAttach = useRef(onAttachFiles);
-  useLayoutEffect(() => {
-    latestAttach.current = onAttachFiles;
-  });
   /**
    * The action of an Enter that was pressed while files were being stored. The prompt is sent once it is complete. If a
    * file can't be stored, the Enter is ignored.
@@ -167,16 +162,19 @@ export function Composer(props: ComposerProps) {
   );
   const draftAttachments = useMemo(() => ({ attachments, removeAttachment }), [attachments, removeAttachment]);
 
-  const attach = useCallback((files: readonly File[]) => {
-    if (files.length === 0) return;
-    latestAttach.current?.(files).then(
-      () => announce(`Attached ${files.map(({ name }) => showInvisibleCharacters(name)).join(', ')}`),
-      (error: unknown) => {
-        console.error('[Composer] failed to attach files:', loggableError(error));
-        showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');
-      },
-    );
-  }, []);
+  const attach = useCallback(
+    (files: readonly File[]) => {
+      if (files.length === 0) return;
+      onAttachFiles?.(files).then(
+        () => announce(`Attached ${files.map(({ name }) => showInvisibleCharacters(name)).join(', ')}`),
+        (error: unknown) => {
+          console.error('[Composer] failed to attach files:', loggableError(error));
+          showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');
+        },
+      );
+    },
+    [onAttachFiles],
+  );
 
   const attachPicked = useCallback(
     (files: readonly File[]) => {

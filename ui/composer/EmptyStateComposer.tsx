@@ -9,14 +9,14 @@ import { announceWhenSeen } from '@/ui/foundation/kit/StatusRegion';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { hasDraft } from '@/ui/foundation/session/sessionRecord';
 import { showToast } from '@/ui/foundation/toast';
-import { attachFiles, stageFile } from './attachFiles';
+import { type AttachFile, attachFiles, stageAttachment } from './attachFiles';
 import { useAutoModelTooltipOverlay } from './autoModelCard';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
 import { Composer, type ComposerProps } from './Composer';
 import { type NewSessionInput, useNewSession } from './newSession';
 import { $getOutsideFiles } from './editor/fileMentions';
 import type { RichEditorHandle } from './editor/RichEditor';
-import { mentionOrStage } from './inlineAttach';
+import { makeInlineAttachHandler } from './inlineAttach';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
 
@@ -53,10 +53,10 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     const { sessions, activeSessionId } = store.getState();
     // While the user was choosing the files, the new session may have appeared, and has then taken the text with it.
     const isReplaced = !editor.current && !hasDraft(sessions[draftId]!);
-    return attachFiles(store, (isReplaced && activeSessionId) || draftId, files, (file, id) =>
-      // A remote agent can't read local files by their path.
-      isRemote ? stageFile(file, true) : mentionOrStage(file, id, editor, paths),
-    );
+    const stage: AttachFile = (file, suggestedName) => stageAttachment(file, suggestedName, isRemote);
+    // A remote agent can't read local files by their path.
+    const onAttachFile = isRemote ? stage : makeInlineAttachHandler(editor, paths, stage);
+    return attachFiles(store, (isReplaced && activeSessionId) || draftId, files, onAttachFile);
   }
 
   /** The name of a file that the agent would have to read on this computer. */

@@ -1,6 +1,6 @@
 // Attaches files that were chosen, dropped or pasted: each is in the draft immediately, and is then stored by the main
 // process.
-import { DEFAULT_PASTED_FILE_NAME, type FileAttachment, MAX_ATTACHMENT_BYTES } from '@/shared/types/attachment';
+import { type FileAttachment, MAX_ATTACHMENT_BYTES } from '@/shared/types/attachment';
 import {
   getImageMimeType,
   isFileReference,
@@ -22,30 +22,44 @@ function sizeProblem({ name, size }: File): string | undefined {
 }
 
 /**
- * Adds the files to the draft, and then passes one after the other to `storeFile`, with its id. Rejects at the first file
- * that can't be attached. The files before it stay attached.
+ * Stores one file. Data that isn't on disk gets the suggested name as its path. `id` identifies the file in the draft
+ * until then.
+ */
+export type AttachFile = (file: File, suggestedName: string, id: string) => Promise<Arrival>;
+
+/**
+ * Adds the files to the draft, and then passes one after the other to `onAttachFile`. Rejects at the first file that can't
+ * be attached. The files before it stay attached.
  */
 export async function attachFiles(
   store: ModeSessionStore,
   draftId: string,
   files: readonly File[],
-  storeFile: (file: File, id: string) => Promise<Arrival>,
+  onAttachFile: AttachFile,
 ): Promise<void> {
   const { addAttachment, settleAttachment } = store.getState();
   // The text never refers to an image that is certain to be refused.
   const refused = files.findIndex((file) => isSupportedImagePath(file.name) && sizeProblem(file));
   const accepted = refused < 0 ? files : files.slice(0, refused);
-  const arriving = accepted.map((file) => ({ file, attachment: arrivingAttachment(file) }));
-  for (const { attachment } of arriving) addAttachment(draftId, attachment);
+  const arriving = accepted.map(arrivingAttachment);
+  for (const attachment of arriving) addAttachment(draftId, attachment);
   try {
-    for (const { file, attachment } of arriving)
-      settleAttachment(attachment.path, await storeFile(file, attachment.path));
+    for (const [index, { path: id, name }] of arriving.entries())
+      settleAttachment(id, await onAttachFile(accepted[index]!, name, id));
   } catch (error) {
-    for (const { attachment } of arriving) settleAttachment(attachment.path, 'failed');
+    for (const { path: id } of arriving) settleAttachment(id, 'failed');
     throw error;
   }
   if (refused >= 0) throw new Error(sizeProblem(files[refused]!));
 }
+
+async function stagePastedImage(file: File, path: string): Promise<FileAttachment> {
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  return { path, ...(await ipc.stageImageAttachment(bytes, path, getImageMimeType(path))) };
+}
+
+const stagePastedFile = async (file: File, path: string): Promise<FileAttachment> =>
+  ipc.stageFileAttachment(new Uint8Array(await file.arrayBuffer()), path);
 
 export class RemoteFileError extends Error {
   constructor(name: string) {
@@ -57,14 +71,11 @@ export class RemoteFileError extends Error {
  * Passes a file's content to the main process. Only the name decides whether the file is an image. Rejects files that the
  * agent would have to read itself if `isRemote` is set, because it then works on another machine.
  */
-export async function stageFile(file: File, isRemote: boolean): Promise<FileAttachment> {
+export async function stageAttachment(file: File, path: string, isRemote: boolean): Promise<FileAttachment> {
   const problem = sizeProblem(file);
   if (problem) throw new Error(problem);
-  const name = file.name || DEFAULT_PASTED_FILE_NAME;
-  const bytes = new Uint8Array(await file.arrayBuffer());
-  const imageType = getImageMimeType(name);
-  if (imageType) return { path: name, ...(await ipc.stageImageAttachment(bytes, name, imageType)) };
-  const attachment = await ipc.stageFileAttachment(bytes, name);
-  if (isRemote && isFileReference(attachment)) throw new RemoteFileError(name);
+  const stage = isSupportedImagePath(path) ? stagePastedImage : stagePastedFile;
+  const attachment = await stage(file, path);
+  if (isRemote && isFileReference(attachment)) throw new RemoteFileError(path);
   return attachment;
 }

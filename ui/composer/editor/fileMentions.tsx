@@ -64,7 +64,7 @@ export const $getOutsideFiles = (): string[] =>
  * Mentions an attached file where its island is, which disappears with the attachment. Without a path, the island moves to
  * the end, like any other. Returns whether the file is mentioned, which it isn't if the editor shows another draft.
  */
-export function mentionAttachedFile(editor: LexicalEditor, attachmentId: string, path: string): boolean {
+export function insertFileChipIntoEditor(editor: LexicalEditor, attachmentId: string, path: string): boolean {
   const island = editor.read(() => $getChips().find((chip) => chip.getAttachmentId() === attachmentId));
   if (!island) return false;
   const mention = () => (path ? $addSpacesAround(island.insertAfter(createFileChipNode(path))) : island.remove());

@@ -13,7 +13,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { create } from 'zustand';
 import { fileIconKey } from './chips/icons';
 import { $createInlineObjectNode, InlineObjectNode } from './chips/InlineObjectNode';
-import { mentionAttachedFile } from './fileMentions';
+import { insertFileChipIntoEditor } from './fileMentions';
 import { $insertAtCaret } from './insertAttached';
 import { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichEditor';
 
@@ -55,7 +55,7 @@ async function write(props: Partial<RichEditorProps> = {}) {
       act(async () => {
         const island = { objectType: 'file-island', payload: '', attachmentId: 'new' } as const;
         editor.update(() => $insertAtCaret($createInlineObjectNode(island), true), { discrete: true });
-        mentionAttachedFile(editor, 'new', path);
+        insertFileChipIntoEditor(editor, 'new', path);
       }),
     undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),
     chips: () => editor.read(() => $nodesOfType(InlineObjectNode).map((chip) => chip.getPayload())),

@@ -12,7 +12,7 @@ import { isAbsolutePath } from '@/shared/utils/filePaths';
 import type { Arrival, SessionViewState } from './types';
 
 /** Until the file is stored, its path is an id, which stays the same wherever the draft moves. */
-export const arrivingAttachment = ({ name }: Pick<File, 'name'>): FileAttachment => ({
+export const arrivingAttachment = ({ name }: Pick<File, 'name'>): FileAttachment & { name: string } => ({
   path: crypto.randomUUID(),
   name: name || DEFAULT_PASTED_FILE_NAME,
   mimeType: getImageMimeType(name),

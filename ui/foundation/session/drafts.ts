@@ -3,8 +3,8 @@
 // can have.
 import type { FileAttachment } from '@/shared/types/attachment';
 import { type LaunchChoices, newSessionDraftId, type UnsentPrompt } from '@/shared/types/unsentPrompt';
-import { isImageAttachment, isStored } from '@/shared/utils/attachments';
-import { renumberImageReferenceTags } from '@/shared/utils/imageReferences';
+import { isStored } from '@/shared/utils/attachments';
+import { followImages } from '@/shared/utils/imageReferences';
 import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { moveStoredDrafts } from './storedDrafts';
@@ -73,19 +73,10 @@ export function keepDraft(sessionId: string, { draft, attachments, choices }: Dr
   drafts.set(sessionId, { draft, attachments, choices });
   const id = promptIds.get(sessionId) ?? crypto.randomUUID();
   promptIds.set(sessionId, id);
-  ipc.keepUnsent({ id, composer: sessionId, ...storedPart({ draft, attachments }), choices });
-}
-
-/** Leaves out the files that are still being stored, and the references to them. */
-function storedPart({ draft, attachments }: Draft): Pick<UnsentPrompt, 'text' | 'attachments'> {
+  // After a reload, nothing would complete a file that is still being stored.
   const stored = attachments.filter(isStored);
-  if (stored.length === attachments.length) return { text: draft, attachments: stored };
-  const images = attachments.filter(isImageAttachment);
-  const text = renumberImageReferenceTags(draft, (number) => {
-    const image = images[number - 1];
-    return image ? images.filter(isStored).indexOf(image) + 1 : number;
-  });
-  return { text, attachments: stored };
+  const storedText = followImages(draft, attachments, stored);
+  ipc.keepUnsent({ id, composer: sessionId, text: storedText, attachments: stored, choices });
 }
 
 /** Call this when a prompt leaves its composer, before the composer is emptied. Returns the prompt's id. */

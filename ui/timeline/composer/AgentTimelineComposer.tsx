@@ -23,13 +23,13 @@ import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { isNextRequestAwaited } from '../controls/RequestCard';
+import { makeAttachHandler } from './attachFile';
 import { useRunningBackgroundTasks } from './BackgroundTasks';
 import { useCompactionControl } from './compactionControl';
 import { stopWaitingForModel } from './modelSync';
 import { changeModel, changePermissionMode, changeThinkingLevel, selectNextTurn } from './nextTurn';
 import { ReadOnlyAgentTimelineComposer, type ReadOnlyComposerProps } from './ReadOnlyAgentTimelineComposer';
 import { routeComposerAction, type ComposerRoute } from './routeComposerAction';
-import { storeFile } from './storeFile';
 import { TimelineComposerHeader } from './TimelineComposerHeader';
 import { useMentionPaths } from './useMentionPaths';
 
@@ -131,8 +131,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       onModelChange: (id: string) => changeModel(route, id),
       onModelThinkingChange: (id: string, level: string) => changeThinkingLevel(route, id, level),
       onPermissionModeChange: (mode: string) => changePermissionMode(route, mode as PermissionMode),
-      onAttachFiles: (files: readonly File[]) =>
-        attachFiles(store, sessionId, files, (file) => storeFile(sessionId, file)),
+      onAttachFiles: (files: readonly File[]) => attachFiles(store, sessionId, files, makeAttachHandler(sessionId)),
       onRemoveAttachment: (key: string) => store.getState().removeAttachment(sessionId, key),
     }),
     [store, sessionId, route],

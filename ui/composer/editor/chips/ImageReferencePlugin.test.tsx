@@ -32,7 +32,7 @@ async function compose(value: string, attachments: readonly FileAttachment[] = [
   const { setDraft, removeAttachment } = store.getState();
   const onChange = vi.fn((text: string) => setDraft(useShown.getState().draftKey, text));
   const handle = createRef<RichEditorHandle>();
-  async function storeFile({ name }: File) {
+  async function onAttachFile({ name }: File) {
     await storing;
     return /png|avif/.test(name) ? image(name) : { path: name, content: '' };
   }
@@ -47,7 +47,7 @@ async function compose(value: string, attachments: readonly FileAttachment[] = [
         value={shown.draft}
         attachments={shown.attachments}
         onChange={onChange}
-        onAttachFiles={(files) => attachFiles(store, draftKey, files, storeFile)}
+        onAttachFiles={(files) => attachFiles(store, draftKey, files, onAttachFile)}
         onRemoveAttachment={(key) => removeAttachment(draftKey, key)}
       />
     );
