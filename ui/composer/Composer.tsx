@@ -355,6 +355,7 @@ export function Composer(props: ComposerProps) {
             isStreaming={isStreaming}
             queues={isStreaming || queueing}
             disabled={isBlocked}
+            isWaiting={!isComplete}
             {...buttons}
           />
         </div>

@@ -11,7 +11,6 @@ import {
 } from '@/shared/utils/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
-import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { openLightboxAtAttachment } from '@/ui/foundation/stores/lightboxStore';
 
 interface Removable {
@@ -67,9 +66,7 @@ export function AttachmentThumb({
           </span>
         </button>
       ) : !isStored(attachment) ? (
-        <span title={name} className={cn('grid place-items-center border text-muted-foreground', box)}>
-          <Spinner />
-        </span>
+        <span title={name} className={cn('border bg-hover', box)} />
       ) : (
         <span
           role="img"
@@ -143,11 +140,7 @@ export function FileAttachmentPill({ attachment, displayedAttachments, onRemove,
         className,
       )}
     >
-      {isStored(attachment) ? (
-        <FileText aria-hidden className="size-3.5 text-muted-foreground" />
-      ) : (
-        <Spinner className="size-3.5 text-muted-foreground" />
-      )}
+      <FileText aria-hidden className="size-3.5 text-muted-foreground" />
       <span className="max-w-37.5 truncate">{name}</span>
       {onRemove && <RemoveButton {...{ attachment, name, onRemove }} className="-mr-2 -ml-1 h-full w-6 shrink-0" />}
     </span>

@@ -7,6 +7,7 @@ import type { SessionScope, SessionUsage } from '@/shared/types/session';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { MOD_ENTER_LABELS } from '@/ui/foundation/kit/platform';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import type { ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
 import { ContextGauge, type ContextCompaction } from './ContextGauge';
@@ -134,13 +135,15 @@ interface ComposerSendButtonProps {
   /** The prompt will be queued. */
   queues: boolean;
   disabled: boolean;
+  /** The prompt can be sent once its files have been stored. */
+  isWaiting: boolean;
   onAbort?(): void;
   onSubmit?(): void;
 }
 
 /** Memoised, so that it doesn't render again while the user types. */
 export const ComposerSendButton = memo(function ComposerSendButton(props: ComposerSendButtonProps) {
-  const { isStreaming, queues, disabled, onAbort, onSubmit } = props;
+  const { isStreaming, queues, disabled, isWaiting, onAbort, onSubmit } = props;
   const label = queues ? 'Queue message' : 'Send message';
   return (
     <div className="flex items-center gap-1.5">
@@ -162,11 +165,16 @@ export const ComposerSendButton = memo(function ComposerSendButton(props: Compos
           onClick={onSubmit}
           className={cn(
             ROUND,
-            'bg-foreground text-background hover:bg-foreground/88 active:bg-foreground/80',
+            'relative bg-foreground text-background hover:bg-foreground/88 active:bg-foreground/80',
             'disabled:bg-selected disabled:text-muted-foreground',
           )}
         >
           <ArrowUp />
+          {isWaiting && (
+            <span className="absolute inset-0 animate-fade-in-late">
+              <Spinner className="size-full" />
+            </span>
+          )}
         </button>
       </Tooltip>
     </div>
