@@ -63,6 +63,8 @@ async function compose(value: string, attachments: readonly FileAttachment[] = [
     set,
     undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),
     type: (text: string) => edit(() => $getRoot().selectEnd().insertText(text)),
+    /** Like a single keystroke, this continues the current undo step. */
+    pressKey: (key: string) => act(async () => editor.update(() => void $getSelection()?.insertText(key))),
     insert: (text: string) => edit(() => void $getSelection()?.insertRawText(text)),
     /** The attachment that each chip belongs to. */
     chips: () =>
@@ -76,6 +78,11 @@ async function compose(value: string, attachments: readonly FileAttachment[] = [
         screen.getByRole('textbox').tabIndex = 0;
         handle.current!.focus();
         handle.current!.setSelectionRange(offset);
+      }),
+    paste: (text: string, ...files: File[]) =>
+      act(async () => {
+        const getData = (type: string) => (type === 'text/plain' ? text : '');
+        fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files, getData } });
       }),
     drop: (...names: string[]) =>
       act(async () => {
@@ -128,10 +135,14 @@ it('refers to an image before it is stored, and then leaves the text and the und
   expect([draft.value(), draft.chips()]).toEqual([written, ['a.png', 'notes.txt']]);
 });
 
-it('keeps what was typed before an image if the user undoes the image', async () => {
+it('undoes only an image, not what was typed before or after it', async () => {
   const draft = await compose('');
   await draft.type('See this');
-  await draft.drop('a.png');
+  await draft.placeCaret(8);
+  await draft.paste('', new File(['1'], 'a.png'));
+  await draft.pressKey('!');
+  expect(draft.value()).toBe(`See this ${tag(1)} !`);
+  await draft.undo();
   expect(draft.value()).toBe(`See this ${tag(1)} `);
   await draft.undo();
   expect(draft.value()).toBe('See this');
@@ -174,8 +185,7 @@ it('keeps the number of a typed reference, and turns a token into a chip once it
 it('keeps the link between a reference and its image after cut and paste', async () => {
   const draft = await compose('words', [a, b, c]);
   await draft.placeCaret(0);
-  const clipboardData = { files: [], getData: (type: string) => (type === 'text/plain' ? `${tag(2)} ` : '') };
-  await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData }));
+  await draft.paste(`${tag(2)} `);
   await draft.set({ attachments: [b, c] });
   expect([draft.value(), draft.chips()]).toEqual([`${tag(1)} words`, ['b.png']]);
 });

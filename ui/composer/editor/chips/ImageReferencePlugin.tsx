@@ -6,6 +6,7 @@ import {
   $getRoot,
   $getSelection,
   $hasUpdateTag,
+  $setSelection,
   mergeRegister,
   PASTE_TAG,
   RootNode,
@@ -37,14 +38,15 @@ class AttachmentChips {
   #hasHadAttachments = false;
   /** The references that the user typed. */
   readonly #typed = new Set<NodeKey>();
-  /** The files that the user has just attached, by their ids. Their chips haven't been placed yet. */
-  readonly #added: string[] = [];
+  /** The paths of files that the user has just attached. Their chips haven't been placed yet. */
+  readonly #pendingRefPaths: string[] = [];
 
   constructor(private readonly editor: LexicalEditor) {}
 
   setAttachments(attachments: readonly FileAttachment[]): void {
     const before = new Set([...this.#images, ...this.#files].map(({ path }) => path));
-    for (const { path, blobId } of attachments) if (blobId === ARRIVING && !before.has(path)) this.#added.push(path);
+    const added = attachments.filter(({ path, blobId }) => blobId === ARRIVING && !before.has(path));
+    this.#pendingRefPaths.push(...added.map(({ path }) => path));
     ({ imageAttachments: this.#images, textAttachments: this.#files } = partitionAttachments(attachments));
     this.#hasHadAttachments ||= attachments.length > 0;
   }
@@ -75,6 +77,7 @@ class AttachmentChips {
   /** Applies a change of the attachments. */
   follow(mentionsFiles: boolean): void {
     const isFocused = isEditorFocused(this.editor);
+    const pending = this.#pendingRefPaths.splice(0);
     updateWithoutUndoStep(this.editor, () => {
       const before = getRootTextContent();
       for (const node of $getRoot().getAllTextNodes()) this.#decorate(node);
@@ -84,9 +87,13 @@ class AttachmentChips {
       // Elsewhere in the text, the user may be in the middle of a word.
       const isCaretAtEnd = getSelectionAnchorOffsetInRoot($getSelection()) === $getRoot().getTextContentSize();
       if (island && isFocused && isCaretAtEnd) selectAfterNode(island);
-      $placeNewChips(this.#added.splice(0), this.#images, mentionsFiles, isFocused);
+      $placeNewChips(pending, this.#images, mentionsFiles, isFocused);
       if (getRootTextContent() === before) $addUpdateTag(CONTROLLED_VALUE_TAG);
     });
+    if (pending.length === 0) return;
+    // The editor takes the space after a new chip for a keystroke, and would add what the user types next to the same undo
+    // step. Setting the selection ends that step.
+    updateWithoutUndoStep(this.editor, () => $setSelection($getSelection()?.clone() ?? null));
   }
 
   #decorate(node: TextNode): void {
