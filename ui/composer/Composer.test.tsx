@@ -159,14 +159,17 @@ it('attaches files one at a time under unique names, and sends nothing until the
   expect(called).toEqual(['submit']);
 });
 
+const pressKey = (key: string) => fireEvent.keyDown(screen.getByRole('textbox'), { key });
+
 it.each([
-  { name: 'sends', key: undefined, called: ['steer'] },
-  { name: 'keeps, if the user types more,', key: 'a', called: [] },
-  { name: 'keeps, if the user types more with an input method,', key: 'Process', called: [] },
-])('$name a prompt whose Enter was pressed before its image was stored', async ({ key, called: expected }) => {
+  { name: 'sends', next: () => {}, called: ['steer'] },
+  { name: 'keeps, if the user types more,', next: () => pressKey('a'), called: [] },
+  { name: 'keeps, if the user types more with an input method,', next: () => pressKey('Process'), called: [] },
+  { name: 'keeps, if the user clicks in the composer,', next: () => screen.getByRole('textbox').click(), called: [] },
+])('$name a prompt whose Enter was pressed before its image was stored', async ({ next, called: expected }) => {
   const { press, called, change } = compose({ attachments: [arrivingAttachment(new File(['1'], 'a.png'))] });
   await press({ ctrlKey: true });
-  if (key) fireEvent.keyDown(screen.getByRole('textbox'), { key });
+  next();
   expect(called).toEqual([]);
   await act(async () => change({ attachments: [{ path: 'a.png', mimeType: 'image/png', blobId: 'a' }] }));
   expect(called).toEqual(expected);

@@ -153,7 +153,6 @@ export function Composer(props: ComposerProps) {
   const isBlocked = disabled || !canSubmit || !isComplete || value.trim() === '';
   const removeAttachment = useCallback(
     (key: string) => {
-      earlyEnter.current = undefined;
       // The removed button may have had the focus.
       editor.current?.focus();
       onRemoveAttachment?.(key);
@@ -280,10 +279,11 @@ export function Composer(props: ComposerProps) {
     >
       <div
         className="flex min-h-0 flex-col rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
+        // If the user types more or clicks anything, such as a queued prompt to edit, an earlier Enter no longer counts.
         onKeyDownCapture={({ key }) => {
-          // The user continues to type, so an earlier Enter no longer counts.
           if (key.length === 1 || TYPING_KEYS.includes(key)) earlyEnter.current = undefined;
         }}
+        onClickCapture={() => (earlyEnter.current = undefined)}
         // The whole card accepts files. Otherwise a file dropped beside the text would replace the page.
         onDragEnter={acceptFiles}
         onDragOver={acceptFiles}
