@@ -159,6 +159,11 @@ it('attaches files one at a time under unique names, and sends nothing until the
   expect(called).toEqual(['submit']);
 });
 
+it('shows a single spinner for all files that are being stored, because a hundred would slow down the browser', () => {
+  compose({ attachments: ['a.png', 'b.png', 'c.txt', 'd.txt'].map((name) => arrivingAttachment({ name })) });
+  expect(document.querySelectorAll('.animate-spin')).toHaveLength(1);
+});
+
 const pressKey = (key: string) => fireEvent.keyDown(screen.getByRole('textbox'), { key });
 
 it.each([
@@ -167,7 +172,7 @@ it.each([
   { name: 'keeps, if the user types more with an input method,', next: () => pressKey('Process'), called: [] },
   { name: 'keeps, if the user clicks in the composer,', next: () => screen.getByRole('textbox').click(), called: [] },
 ])('$name a prompt whose Enter was pressed before its image was stored', async ({ next, called: expected }) => {
-  const { press, called, change } = compose({ attachments: [arrivingAttachment(new File(['1'], 'a.png'))] });
+  const { press, called, change } = compose({ attachments: [arrivingAttachment({ name: 'a.png' })] });
   await press({ ctrlKey: true });
   next();
   expect(called).toEqual([]);
