@@ -11,7 +11,6 @@ import {
   type ReactNode,
   type Ref,
 } from 'react';
-import { flushSync } from 'react-dom';
 import {
   COMPOSER_GESTURE_BINDINGS,
   type ComposerAction,
@@ -39,6 +38,7 @@ import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar, type Toolbar
 import { ComposerAttachmentsContext } from './editor/chips/attachmentChips';
 import { COMPOSING_KEYS } from './editor/chips/chipKeys';
 import { ImageReferencePlugin } from './editor/chips/ImageReferencePlugin';
+import { focusAtEnd } from './editor/promptText';
 import { RichEditor, type RichEditorHandle, type SuggestionOptions } from './editor/RichEditor';
 
 export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
@@ -292,10 +292,9 @@ export function Composer(props: ComposerProps) {
           if (files.length === 0) return;
           event.preventDefault();
           if (disabled) return;
-          // The references are inserted before the focus moves, because the user may have left the caret elsewhere.
-          flushSync(() => attach(files));
-          // The user continues to type.
-          editor.current?.focus();
+          // The user continues to type after the files.
+          if (editor.current) focusAtEnd(editor.current.getEditor());
+          attach(files);
         }}
       >
         {header && (

@@ -36,12 +36,11 @@ function $getNodeAt(offset: number): LexicalNode | undefined {
   return undefined;
 }
 
-/** Inserts the chip before the caret or the selected text, or at the end of the text if the focus is elsewhere. */
-export function $insertAtCaret(chip: LexicalNode, isFocused: boolean): void {
+/** Inserts the chip before the caret or the selected text. Without a caret, inserts it at the end of the text. */
+export function $insertAtCaret(chip: LexicalNode): void {
   const text = $getRoot().getTextContent();
-  const start = isFocused ? $getSelectionStart() : undefined;
   // The agent recognises a command only at the start of the prompt.
-  const offset = Math.max(start ?? text.length, COMMAND_TOKEN_REGEX.exec(text)?.[0].length ?? 0);
+  const offset = Math.max($getSelectionStart() ?? text.length, COMMAND_TOKEN_REGEX.exec(text)?.[0].length ?? 0);
   const isAtCaret = $isCaretAt(offset);
   const next = $getNodeAt(offset);
   if (next) next.insertBefore(chip);

@@ -156,6 +156,13 @@ export function focusEditor(editor: LexicalEditor): void {
   editor.getRootElement()?.focus({ preventScroll: true });
 }
 
+/** Focuses the editor, with the caret at the end of the text. If the editor has the focus already, the caret stays. */
+export function focusAtEnd(editor: LexicalEditor): void {
+  if (isEditorFocused(editor)) return;
+  editor.update(() => void $getRoot().selectEnd(), { discrete: true });
+  focusEditor(editor);
+}
+
 // ---- Objects in the text
 
 export const needsSeparatingSpace = (before: string): boolean => /\S$/.test(before);

@@ -54,7 +54,7 @@ async function write(props: Partial<RichEditorProps> = {}) {
     mention: (path: string) =>
       act(async () => {
         const island = { objectType: 'file-island', payload: '', attachmentId: 'new' } as const;
-        editor.update(() => $insertAtCaret($createInlineObjectNode(island), true), { discrete: true });
+        editor.update(() => $insertAtCaret($createInlineObjectNode(island)), { discrete: true });
         insertFileChipIntoEditor(editor, 'new', path);
       }),
     undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),

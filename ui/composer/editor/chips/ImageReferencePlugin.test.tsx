@@ -164,10 +164,13 @@ it('removes an image that could not be stored, even if the user was in another d
   expect([draft.value().trim(), draft.chips()]).toEqual(['Compare', []]);
 });
 
-it('refers to an image at the end of the text if the focus is elsewhere, even after a file island', async () => {
+it('refers to an image at the end of the text if the focus is elsewhere, and continues there', async () => {
   const draft = await compose('look');
+  await draft.placeCaret(2);
+  await act(async () => screen.getByRole('textbox').blur());
   await draft.drop('notes.txt', 'a.png');
-  expect([draft.value(), draft.chips()]).toEqual([`look ${tag(1)} `, ['notes.txt', 'a.png']]);
+  await draft.pressKey('!');
+  expect([draft.value(), draft.chips()]).toEqual([`look ${tag(1)} !`, ['notes.txt', 'a.png']]);
   expect(document.activeElement).toBe(screen.getByRole('textbox'));
 });
 

@@ -87,7 +87,7 @@ class AttachmentChips {
       // Elsewhere in the text, the user may be in the middle of a word.
       const isCaretAtEnd = getSelectionAnchorOffsetInRoot($getSelection()) === $getRoot().getTextContentSize();
       if (island && isFocused && isCaretAtEnd) selectAfterNode(island);
-      $placeNewChips(pending, this.#images, mentionsFiles, isFocused);
+      $placeNewChips(pending, this.#images, mentionsFiles);
       if (getRootTextContent() === before) $addUpdateTag(CONTROLLED_VALUE_TAG);
     });
     if (pending.length === 0) return;

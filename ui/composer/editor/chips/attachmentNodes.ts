@@ -116,17 +116,17 @@ export function $reconcileFileIslands(chips: Chips, files: Attachments, images: 
 }
 
 /** Puts the chips of new attachments where the user is writing: references to images and, if asked to, file islands. */
-export function $placeNewChips(ids: readonly string[], images: Attachments, withIslands: boolean, isFocused: boolean) {
+export function $placeNewChips(ids: readonly string[], images: Attachments, withIslands: boolean): void {
   for (const path of ids.map(currentPath)) {
     const number = images.findIndex((image) => image.path === path) + 1;
     const known = $getChips().find((chip) => chip.getAttachmentId() === path);
     if (number > 0 && !known) {
       const reference = $createImageRefNode(path, imageReferenceTag(number));
-      $insertAtCaret(reference, isFocused);
+      $insertAtCaret(reference);
       $addSpacesAround(reference);
       // Otherwise, undo would also remove what the user has typed before.
       $addUpdateTag(HISTORY_PUSH_TAG);
     }
-    if (number === 0 && known && withIslands) $insertAtCaret(known, isFocused);
+    if (number === 0 && known && withIslands) $insertAtCaret(known);
   }
 }
