@@ -23,8 +23,9 @@ const WATCHES_PATHS = process.platform === 'darwin';
 
 /** While 16,384 events are waiting for this process, Linux drops all further ones without saying so. */
 const MAX_WAITING_EVENTS = 16_000;
-/** Each watch that ends causes an event, so they end in groups of this size. */
-const CLOSED_AT_ONCE = 1000;
+
+/** So many watches begin or end within a few milliseconds. */
+const GROUP_SIZE = 1000;
 
 /** As many as Linux follows. */
 const MAX_LINKS = 40;
@@ -51,6 +52,17 @@ function countEvent(): void {
     if (eventCount >= MAX_WAITING_EVENTS) for (const watch of running) watch.beginAgain();
     eventCount = 0;
   });
+}
+
+/**
+ * Begins or ends many watches in groups, with a pause for everything else that is waiting. That includes events, because
+ * each watch that ends causes another one.
+ */
+async function inGroups<T>(items: readonly T[], work: (item: T) => void): Promise<void> {
+  for (const [index, item] of items.entries()) {
+    if (index % GROUP_SIZE === GROUP_SIZE - 1) await nextTurn();
+    work(item);
+  }
 }
 
 export class PathWatch {
@@ -173,14 +185,18 @@ export class PathWatch {
   }
 
   private async watchNewIn(parent: string): Promise<string[]> {
-    // This folder is ignored, gone, or so new that it is found in its own parent.
+    // This folder is ignored, gone, can't be watched, or is so new that it is found in its own parent.
     if (!this.folders.has(parent)) return [];
     const place = path.join(this.target, parent);
     const entries = await fs.promises.readdir(place, { withFileTypes: true }).catch(() => []);
-    return entries
+    const newFolders = entries
       .filter((entry) => entry.isDirectory())
       .map((entry) => path.join(parent, entry.name))
-      .filter((folder) => !this.folders.has(folder) && !this.ignores(folder) && this.watchFolder(folder));
+      .filter((folder) => !this.folders.has(folder));
+    await inGroups(newFolders, (folder) => {
+      if (!this.ignores(folder)) this.watchFolder(folder);
+    });
+    return newFolders;
   }
 
   private ignores(folder: string): boolean {
@@ -188,7 +204,7 @@ export class PathWatch {
     return folder !== '.' && (this.options.isIgnored?.(folder) !== false || this.ignored.some(isInside));
   }
 
-  private watchFolder(folder: string): boolean {
+  private watchFolder(folder: string): void {
     const onEvent = (kind: string, name: string | null) => {
       countEvent();
       if (name === null) return this.beginAgain();
@@ -200,7 +216,6 @@ export class PathWatch {
     const isRecursive = SEES_SUBFOLDERS && this.options.isIgnored !== undefined;
     const watcher = this.open(path.join(this.target, folder), onEvent, isRecursive);
     if (watcher) this.folders.set(folder, watcher);
-    return watcher !== undefined;
   }
 
   /** Returns undefined if there is nothing, or nothing that the user may read. */
@@ -223,10 +238,7 @@ export class PathWatch {
   private async closeFolders(isOutdated: (folder: string) => boolean): Promise<void> {
     const outdated = [...this.folders].filter(([folder]) => isOutdated(folder));
     for (const [folder] of outdated) this.folders.delete(folder);
-    for (const [index, [, watcher]] of outdated.entries()) {
-      if (index % CLOSED_AT_ONCE === CLOSED_AT_ONCE - 1) await nextTurn();
-      watcher.close();
-    }
+    await inGroups(outdated, ([, watcher]) => watcher.close());
   }
 }
 
