@@ -37,8 +37,8 @@ export class FileWatcher extends WatcherBase {
   }
 
   protected override attachSubscriptions(cwd: string): ChangeReporter {
-    const report = (paths?: string[]) => this.emit({ type: 'filesChanged', cwd, ...(paths && { paths }) });
-    const reporter = new ChangeReporter({ debounceMs: 300, report });
+    const emitEvent = (paths?: string[]) => this.emit({ type: 'filesChanged', cwd, ...(paths && { paths }) });
+    const reporter = new ChangeReporter({ debounceMs: 300, report: emitEvent });
     void reporter.subscribeTo(cwd, { isIgnored: isFsWatchIgnored, ignoredFolders: this.ownFolders });
     return reporter;
   }
