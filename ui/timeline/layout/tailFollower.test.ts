@@ -229,6 +229,16 @@ it('follows again if the end moves away while the browser scrolls there', () => 
   expect(scroller.scrollTop).toBe(1400);
 });
 
+it('follows again if the user drags the scrollbar to the end, even if that moves away at the last moment', () => {
+  scroller.dispatchEvent(new MouseEvent('pointerdown'));
+  scrollTo(1000);
+  scrollTo(1400);
+  grow(100);
+  scrollTo(1500);
+  vi.advanceTimersByTime(400);
+  expect(distance()).toBe(0);
+});
+
 it('jumps to the end although the wheel has just been turned over the arrow', () => {
   Object.assign(scroller, { scrollTo: ({ top }: ScrollToOptions) => scrollTo(top!) });
   for (const deltaY of [-240, 120]) {

@@ -53,6 +53,8 @@ export class TailFollower {
   #aim: 'follow' | 'stay' | 'return' = 'follow';
   /** Where the view was, and which sizes it had, when it last followed the end. */
   #followed = { top: 0, width: 0, content: 0, view: 0 };
+  /** Where the end was at the last scroll event. */
+  #lastEnd = 0;
   #checkedWith: readonly unknown[] = [];
   /** Until then, the view doesn't move by itself, because the user is scrolling or may click again. */
   #heldUntil = 0;
@@ -246,11 +248,14 @@ export class TailFollower {
     if (scroller.scrollTop < 1) scroller.scrollTop = 1;
     this.#place.checkScroll();
     const isArriving = performance.now() < this.#arrivesUntil;
-    if (this.#aim === 'return' && (isArriving || this.#distance <= BOTTOM_EPSILON_PX)) {
+    const { top, width, content, view } = this.#layout;
+    // The user may have dragged the scrollbar to the end while new text was moving it away.
+    const isAtEnd = [content, this.#lastEnd].some((end) => Math.abs(end - top - view) <= BOTTOM_EPSILON_PX);
+    this.#lastEnd = content;
+    if (this.#aim === 'return' && (isArriving || isAtEnd)) {
       this.#aim = 'follow';
       this.#follow();
     } else if (this.#aim === 'follow') {
-      const { top, width, content, view } = this.#layout;
       const followed = this.#followed;
       // The browser moves the view up if the text has other lines or has become shorter. It may also set the view back to
       // where its own scrolling has got to.
