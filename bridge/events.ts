@@ -43,7 +43,8 @@ export interface RemoteStartProgress {
 /** Fields of each event type, in addition to `type`. */
 interface MainEvents {
   // A session's stream and turn
-  userMessageSent: { sessionId: string; text: string; attachments?: FileAttachment[] };
+  /** `steerPending`: a steer that the agent hasn't picked up yet. */
+  userMessageSent: { sessionId: string; text: string; attachments?: FileAttachment[]; steerPending?: boolean };
   streamStart: { sessionId: string };
   backgroundRunStarted: { sessionId: string; reason: string };
   streamToken: { sessionId: string; messageId: string; token: string; attribution?: ModelAttribution };

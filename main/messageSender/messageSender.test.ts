@@ -561,7 +561,7 @@ describe('in a remote workspace', () => {
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Go on'] }]);
   });
 
-  it('keeps the steers of a turn that has outlived the application, and returns them if it is stopped', async () => {
+  it('shows the steers of a turn that has outlived the application, and returns them if it is stopped', async () => {
     const { sender, session, store } = fixture;
     const waiting = async () => (await store.get(session.id))?.waitingSteers;
     await store.update(session.id, {
@@ -577,6 +577,7 @@ describe('in a remote workspace', () => {
     provider.prompts = ['Taken'];
     fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     await sender.connect((await store.get(session.id))!, true);
+    expect(eventsOf('userMessageSent')).toMatchObject([{ text: 'Before', steerPending: true }]);
     await sender.steers.send(session.id, 'After');
     expect(await waiting()).toEqual(['Before', 'After']);
     await sender.abortSession(session.id);

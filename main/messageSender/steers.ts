@@ -90,6 +90,12 @@ export class Steers {
     return this.accepted(sessionId).some(({ issuedAt }) => issuedAt > startedAt);
   }
 
+  /** Shows the waiting steers to a page that doesn't have them. */
+  show(sessionId: string): void {
+    for (const { text } of this.accepted(sessionId))
+      this.deps.pageMessenger.post({ type: 'userMessageSent', sessionId, text, steerPending: true });
+  }
+
   // ---- What happens to them
 
   /** Call this when the agent repeats a message of the user. It does so with each steer that it picks up. */
@@ -143,7 +149,8 @@ export class Steers {
    * continued in a remote workspace.
    */
   recover({ id, acpSessionId = '', messages, waitingSteers = [] }: Session): void {
-    if (!this.pendingSteersBySession.has(id)) {
+    const isKnown = this.pendingSteersBySession.has(id);
+    if (!isKnown) {
       const stored = waitingSteers.map((text) => ({ text, attachments: [], issuedAt: 0 }));
       this.pendingSteersBySession.set(id, new Set(stored));
     }
@@ -152,6 +159,8 @@ export class Steers {
     for (const text of unmatched(this.deps.acpHandler.remotePrompts(acpSessionId), known))
       if (this.has(id, text)) this.echoed(id, text);
     this.turnEnded(id);
+    // If the turn still runs, it can pick these up, but the page hasn't seen them since the restart.
+    if (!isKnown) this.show(id);
   }
 
   // ---- The list

@@ -40,7 +40,7 @@ const messageSender = {
   isBusy: () => false,
   isStreaming: () => false,
   connect: async (_session: Session, _isRequested: boolean) => false,
-  steers: { recover: (_session: Session) => {} },
+  steers: { recover: (_session: Session) => {}, show: () => {} },
   getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
   getPendingElicitationMessages: () => [],

@@ -36,8 +36,12 @@ export interface LiveTurns extends ConnectableTurns {
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
   getPendingSubagentMessages(): MainEvent[];
-  /** If a local session's turn was cut off when the application exited, `recover` returns its steers to the composer. */
-  readonly steers: { recover(session: Session): void };
+  readonly steers: {
+    /** If a local session's turn was cut off when the application exited, this returns its steers to the composer. */
+    recover(session: Session): void;
+    /** Shows the steers that the agent hasn't picked up yet. */
+    show(sessionId: string): void;
+  };
 }
 
 export interface SessionSwitchDeps extends SessionListServices, IncompleteConversationsDeps {
@@ -170,6 +174,7 @@ export class SessionSwitchService {
     );
     this.show({ ...conversation, messages, isComplete: true });
     for (const call of calls) emit(call);
+    messageSender.steers.show(sessionId);
     this.showRequests(sessionId);
   }
 

@@ -134,7 +134,7 @@ it('steers a running turn, and returns steers that the agent had not picked up b
   ).toBe(0);
 });
 
-it('shows a steer again after the page was reloaded, even if a queued prompt follows immediately', async () => {
+it('still shows a steer after the page was reloaded, even if a queued prompt follows immediately', async () => {
   const gate = gateIn(dir());
   const { page } = await startShared({ replies: { Begin: [{ say: 'Step 1. ' }, { gate: gate.file }] } });
   await send(page, 'Begin');
@@ -145,11 +145,11 @@ it('shows a steer again after the page was reloaded, even if a queued prompt fol
   await messages(page).filter({ hasText: 'Mind the gap' }).waitFor();
   await page.reload();
   await page.getByText('Step 1.').waitFor();
+  const steer = messages(page).filter({ hasText: /^Mind the gap$/ });
+  await steer.waitFor();
   gate.open();
   await replyTo(page, 'Next').waitFor();
-  await messages(page)
-    .filter({ hasText: /^Mind the gap$/ })
-    .waitFor();
+  await steer.waitFor();
 });
 
 it('gives a running queued prompt the mode that is shown, if the user chooses that one again', async () => {

@@ -51,7 +51,8 @@ const APPLIERS = {
   cwd: around.cwd,
   authRequired: around.authRequired,
   sessionStartupProgress: around.sessionStartupProgress,
-  userMessageSent: (session, { text, attachments }) => steering.withUserMessage(session, text, { attachments }),
+  userMessageSent: (session, { text, attachments, steerPending }) =>
+    steering.withUserMessage(session, text, { attachments, steerPending }),
 } satisfies { [T in MainEventType]?: Applier<T> };
 
 /** The events that the store of the session's mode applies. */
