@@ -13,6 +13,7 @@ import { FIRST_PAUSE_MS } from '@/main/sessionProvider/client/remoteTurn';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import type { AcpConnection, AcpRequestHandler } from '@/main/sessionProvider/types';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
+import { BASH_BACKGROUND_SETTLE } from '@/shared/acp/sessionLog';
 import {
   EXT_AGENT_ACTIVITY_NOTIFICATION,
   EXT_BACKGROUND_RUN_END_NOTIFICATION,
@@ -358,6 +359,23 @@ it.each(['a steer', 'a prompt that has failed'])('returns a lost prompt even if 
   const lost = prompt(provider, acpSessionId, repeated === 'a steer' ? 'Go on' : failing);
   workspaces.setScript({ now: 'cut' });
   await expect.poll(() => signal.aborted).toBe(true);
+  await dial(provider);
+  await lost.ended;
+  expect(lost.error).toContain('before the agent had received your message');
+});
+
+it('returns a lost prompt even if the agent has begun to work by itself meanwhile', async () => {
+  const { provider, acpSessionId } = await connect();
+  const gate = gateIn(dir());
+  await prompt(provider, acpSessionId, `/script background ${gate.file}`).ended;
+  const signal = loseMessages(provider);
+  const lost = prompt(provider, acpSessionId, 'Go on');
+  workspaces.setScript({ now: 'cut' });
+  await expect.poll(() => signal.aborted).toBe(true);
+  // The agent's own work lasts until the end of this test.
+  workspaces.setAgentScript({ delayMs: 600_000 });
+  gate.open();
+  await expect.poll(agentLog).toContain(BASH_BACKGROUND_SETTLE);
   await dial(provider);
   await lost.ended;
   expect(lost.error).toContain('before the agent had received your message');
