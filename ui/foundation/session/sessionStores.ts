@@ -49,10 +49,10 @@ export function currentSelection(scope: SessionScope): Selection {
 
 /** Undoes a selection, unless the user or an event has changed it since. */
 export function rollbackCommittedSession(scope: SessionScope, sessionId: string, prev: Selection): void {
-  const { activeSessionId, startComposingNew } = streamStoreForScope(scope).getState();
-  if (activeSessionId !== sessionId) return;
-  if (!prev.activeSessionId && prev.wasComposing) startComposingNew();
-  else commitActiveSession(scope, prev.activeSessionId);
+  const store = streamStoreForScope(scope);
+  if (store.getState().activeSessionId !== sessionId) return;
+  commitActiveSession(scope, prev.activeSessionId);
+  store.setState({ isComposingNew: prev.wasComposing });
 }
 
 export function showOpenError(error: unknown): void {

@@ -10,6 +10,7 @@ import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { route } from '@/ui/foundation/eventDispatcher';
 import { CodeModeSessionProvider, useSessionStore } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
+import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { newSessionDraft, stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
@@ -352,6 +353,17 @@ it('opens the new session if the user was in another mode while it was being cre
   cleanup();
   await creation.resolve({ ...created, projectId: 'b' });
   expect(store.getState().activeSessionId).toBe('new');
+});
+
+it('opens the new session if another one, which the user has clicked in the meantime, could not be opened', async () => {
+  show();
+  write('Fix it');
+  await pressSend();
+  write('and more');
+  await act(() => openCommittedSession('code', 'broken', () => Promise.reject(new Error('The file is damaged.'))));
+  screen.getByText('Preparing your session…');
+  await creation.resolve(created);
+  expect([store.getState().activeSessionId, store.getState().sessions.new?.draft]).toEqual(['new', 'and more']);
 });
 
 it('keeps the project that another mode shows by then, even if the user has opened the unfinished session', async () => {
