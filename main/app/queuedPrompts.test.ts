@@ -139,6 +139,21 @@ it.each(['starting', 'running'])('changes to the mode that the user chooses whil
   expect(await session()).toEqual(['plan', OWN, 'plan', OWN]);
 });
 
+it('is not sent if the agent refuses the mode that the user chooses for it, but accepts the same one from before', async () => {
+  const answers = holdAnswers();
+  const earlier = choose('yolo');
+  await whenReceived('yolo');
+  const { sent } = sendQueued('default');
+  setAnswer({ error: { code: -32602, message: 'Not today' } });
+  await expect(choose('yolo')).rejects.toThrow('Not today');
+  setScript({});
+  answers.open();
+  await earlier;
+  expect(await Promise.race([sent, main.next('streamToken')])).toBe('refused');
+  await whenReceived('yolo', 'yolo', 'default');
+  expect(await session()).toEqual(unchanged);
+});
+
 it('leaves nothing behind if it is stopped while the agent is changing its settings', async () => {
   const answers = holdAnswers();
   const { sent } = sendQueued('yolo');

@@ -116,7 +116,9 @@ export class SessionSettings {
 
   private async sync<Key extends Name>(name: Key, sessionId: string): Promise<void> {
     const { acpHandler, sessionStore } = this.deps;
-    const wanted = sessionStore.promptSettings.get(sessionId)?.[name] ?? (await this.chosen(name, sessionId));
+    const prompt = sessionStore.promptSettings.get(sessionId);
+    if (prompt?.refusal?.name === name) throw prompt.refusal.error;
+    const wanted = prompt?.[name] ?? (await this.chosen(name, sessionId));
     const state = acpHandler.getSessionState(sessionId);
     if (!state || !wanted || state[name] === wanted) return;
     configLog.info({ acpSessionId: state.acpSessionId, from: state[name], to: wanted }, `updating ${name}`);
@@ -142,7 +144,10 @@ export class SessionSettings {
     const prompt = this.deps.sessionStore.promptSettings.get(sessionId);
     // The agent may still refuse the previous choice, so nothing returns to that one.
     const { before, promptBefore = prompt?.[name] } = this.latest[name].get(sessionId) ?? {};
-    if (prompt) prompt[name] = value;
+    if (prompt) {
+      prompt[name] = value;
+      if (prompt.refusal?.name === name) delete prompt.refusal;
+    }
     const choice = { name, value, sessionId, before, promptBefore };
     return this.track(choice, this.storeAndApply(choice));
   }
@@ -217,7 +222,7 @@ export class SessionSettings {
       // If the session was closed in the meantime, the agent that opens it next receives the choice.
       if (acpHandler.getSessionState(sessionId) !== state) return;
       if (isAuthRequiredError(error)) pageMessenger.post({ type: 'authRequired', sessionId });
-      if (this.isLatest(choice)) await this.revert(choice, state);
+      if (this.isLatest(choice)) await this.revert(choice, state, error);
       throw error;
     }
     const latest = this.latest[name].get(sessionId);
@@ -226,7 +231,7 @@ export class SessionSettings {
     if (choice.promptBefore) latest.promptBefore = value;
   }
 
-  private async revert<Key extends Name>(choice: Choice<Key>, state: SessionState): Promise<void> {
+  private async revert<Key extends Name>(choice: Choice<Key>, state: SessionState, error: unknown): Promise<void> {
     const { name, sessionId } = choice;
     const { acpHandler, sessionStore } = this.deps;
     const { inForce, apply, store } = SETTINGS[name];
@@ -234,13 +239,13 @@ export class SessionSettings {
     if (!before) return;
     this.show(choice, before);
     const prompt = sessionStore.promptSettings.get(sessionId);
-    // A prompt whose turn hasn't begun keeps the refused value, so that it is refused too.
-    if (!prompt || this.pendingSends.turnOf(sessionId)) {
-      const kept = (prompt && choice.promptBefore) || before;
-      if (prompt) prompt[name] = kept;
-      // An agent that hasn't answered may still apply the choice.
-      if (state[name] !== kept) apply(acpHandler, state.acpSessionId, kept).catch(() => {});
+    if (prompt && choice.promptBefore) {
+      prompt[name] = choice.promptBefore;
+      if (!this.pendingSends.turnOf(sessionId)) prompt.refusal = { name, error };
     }
+    // An agent that hasn't answered may still apply the choice.
+    const wanted = prompt?.[name] ?? before;
+    if (state[name] !== wanted) apply(acpHandler, state.acpSessionId, wanted).catch(() => {});
     await store(sessionStore, sessionId, before);
   }
 

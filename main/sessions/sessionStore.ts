@@ -73,6 +73,11 @@ export interface SnapshotOptions {
   baselineMessageCount?: number;
 }
 
+export interface PromptSettings extends SessionConfig {
+  /** The agent has refused what the user has chosen for the prompt before its turn, so it must not be sent. */
+  refusal?: { name: keyof SessionConfig; error: unknown };
+}
+
 export interface ProjectSessions {
   projectId: string;
   sessions: SessionMeta[];
@@ -433,7 +438,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   /** By session: the settings of the prompt that is being sent or answered. They apply instead of the stored ones. */
-  readonly promptSettings = new Map<string, SessionConfig>();
+  readonly promptSettings = new Map<string, PromptSettings>();
 
   /** Returns the mode that the session's agent has to use now. A deleted session has none. */
   permissionModeOf(id: string): PermissionMode | undefined {
