@@ -10,7 +10,7 @@ import type { AcpRequestHandler, SessionState } from '@/main/sessionProvider/typ
 import { hasChosenTitle } from '@/main/sessions/sessionRecord';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants/models';
-import type { MessageInput, SendContext, SendOutcome, SessionConfig } from '@/shared/types/message';
+import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { getSessionModel, isRemoteSession, type Session } from '@/shared/types/session';
 import type { UserChatMessage } from '@/shared/types/transcript';
 import { isFileReference, REMOTE_FILE_REFUSAL } from '@/shared/utils/attachments';
@@ -40,8 +40,10 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   const previous = pendingSends.get(sessionId);
   if (previous && !previous.hasFailed) return 'refused';
   const config = settings.beginPrompt(sessionId, context);
-  // The page no longer shows the failed turn as running, so a stop is meant for this prompt.
-  const isStopped = previous ? await isStoppedWhileEnding(previous) : false;
+  const wasStopped = previous?.abort.signal.aborted;
+  if (previous) await previous.ended;
+  // The page no longer shows the failed turn as running, so the user has stopped this prompt.
+  const isStopped = previous?.abort.signal.aborted !== wasStopped;
   if (isStopped || !settings.isCurrent(sessionId, config) || agentRuns.isStreaming(sessionId)) {
     settings.endPrompt(sessionId, config);
     return isStopped ? 'aborted' : 'refused';
@@ -76,12 +78,6 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   }
 }
 
-async function isStoppedWhileEnding({ abort, ended }: PendingSend): Promise<boolean> {
-  const wasStopped = abort.signal.aborted;
-  await ended;
-  return abort.signal.aborted && !wasStopped;
-}
-
 async function sendPrompt(
   host: SendFlowHost,
   send: Send,
@@ -91,15 +87,20 @@ async function sendPrompt(
 ): Promise<SendOutcome> {
   const { message, context, sessionId } = send;
   const { text, attachments, echoUserMessage } = message;
+  const { sessionStore } = host.deps;
   let turn: RunningTurn | Unsent;
   try {
-    await chooseModel(host.deps, record, context, pending.config);
+    // The stored model has priority, because the page may not know the latest one.
+    const model = getSessionModel(record);
+    pending.config.modelId ||= model ?? context.modelId;
+    // If the disk is full, send the prompt anyway.
+    if (!model && context.modelId) await sessionStore.addModelHistoryEntry(sessionId, context.modelId).catch(() => {});
     // Nothing else keeps a prompt that didn't come from a composer.
     if (echoUserMessage) {
       // Must happen before the prompt is stored. Otherwise, a page that opens the session in between would receive the
       // prompt twice: with the conversation and as an event.
       host.deps.pageMessenger.post({ type: 'userMessageSent', sessionId, text, attachments });
-      await storePrompt(host.deps.sessionStore, prompt);
+      await storePrompt(sessionStore, prompt);
     }
     turn = await beginTurn(host, send, pending, record, prompt);
   } finally {
@@ -201,19 +202,6 @@ function turnSnapshot(record: Session, prompt: UserChatMessage): TurnSnapshot {
     // The first prompt of a scheduled run comes from its task. Any later one is a reply by the user.
     ...(scheduledRun && { scheduledRun: { ...scheduledRun, replied: scheduledRun.replied || messages.length > 0 } }),
   };
-}
-
-/** The page may have sent an outdated model, so the stored one has priority. */
-async function chooseModel(
-  { sessionStore }: MessageSenderDeps,
-  record: Session,
-  context: SendContext,
-  config: SessionConfig,
-): Promise<void> {
-  const stored = getSessionModel(record);
-  config.modelId ||= stored ?? context.modelId;
-  // If the disk is full, send the prompt anyway.
-  if (!stored && context.modelId) await sessionStore.addModelHistoryEntry(record.id, context.modelId).catch(() => {});
 }
 
 // ---- Binding the session to the agent

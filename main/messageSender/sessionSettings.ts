@@ -130,8 +130,34 @@ export class SessionSettings {
     return record ? SETTINGS[name].chosen(record) : undefined;
   }
 
+  /**
+   * Passes on what the user has chosen while there was no connection to the agent. If the agent refuses, the user must see
+   * what is in force.
+   */
+  async passOn<Key extends Name>(name: Key, sessionId: string): Promise<void> {
+    const { acpHandler, sessionStore } = this.deps;
+    try {
+      await this.changes.enqueue(sessionId, () => this.sync(name, sessionId));
+    } catch (error) {
+      this.warn(error);
+      const state = acpHandler.getSessionState(sessionId);
+      const inForce = state && SETTINGS[name].inForce(state);
+      const prompt = sessionStore.promptSettings.get(sessionId);
+      const isOwn = !prompt || prompt[name] === (await this.chosen(name, sessionId));
+      if (!inForce || !isOwn || this.latest[name].has(sessionId)) return;
+      if (prompt) prompt[name] = inForce;
+      await this.keep(name, inForce, sessionId);
+    }
+  }
+
   private warn(error: unknown): void {
     this.deps.pageMessenger.post({ type: 'notify', level: 'warn', message: errorMessage(error) });
+  }
+
+  /** Shows and stores the value to which the session returns. */
+  private async keep<Key extends Name>(name: Key, value: SessionConfig[Key], sessionId: string): Promise<void> {
+    this.deps.pageMessenger.post(SETTINGS[name].event(sessionId, value));
+    await SETTINGS[name].store(this.deps.sessionStore, sessionId, value);
   }
 
   // ---- The user's choices
@@ -140,55 +166,32 @@ export class SessionSettings {
    * Stores the choice, and passes it on to the agent without waiting for anything. If the agent doesn't have the session
    * open, the next prompt does that. Rejects if the choice can't be stored or is refused.
    */
-  choose<Key extends Name>(name: Key, value: SessionConfig[Key], sessionId: string): Promise<void> {
+  async choose<Key extends Name>(name: Key, value: SessionConfig[Key], sessionId: string): Promise<void> {
+    const latest = this.latest[name];
     const prompt = this.deps.sessionStore.promptSettings.get(sessionId);
     // The agent may still refuse the previous choice, so nothing returns to that one.
-    const { before, promptBefore = prompt?.[name] } = this.latest[name].get(sessionId) ?? {};
+    const { before, promptBefore = prompt?.[name] } = latest.get(sessionId) ?? {};
     if (prompt) {
       prompt[name] = value;
       if (prompt.refusal?.name === name) delete prompt.refusal;
     }
     const choice = { name, value, sessionId, before, promptBefore };
-    return this.track(choice, this.storeAndApply(choice));
-  }
-
-  /** Passes on what the user has chosen while there was no connection to the agent. */
-  async passOn<Key extends Name>(name: Key, sessionId: string): Promise<void> {
-    const { acpHandler, sessionStore } = this.deps;
-    const chosen = await this.chosen(name, sessionId);
-    const prompt = sessionStore.promptSettings.get(sessionId);
-    const value = prompt?.[name] ?? chosen;
-    const state = acpHandler.getSessionState(sessionId);
-    // If a choice of the user is on its way to the agent, it is newer.
-    if (!state || !value || state[name] === value || this.latest[name].has(sessionId)) return;
-    // If the agent refuses what the user has chosen, the user must see what is in force.
-    const inForce = SETTINGS[name].inForce(state);
-    const before = (value === chosen && inForce) || chosen;
-    const choice = { name, value, sessionId, before, promptBefore: prompt && inForce };
-    await this.track(choice, this.apply(choice)).catch((error: unknown) => this.warn(error));
-  }
-
-  private async track<Key extends Name>(choice: Choice<Key>, answered: Promise<void>): Promise<void> {
-    const { name, sessionId } = choice;
-    this.latest[name].set(sessionId, choice);
-    this.changes.enqueue(sessionId, () => answered).catch(() => {});
+    latest.set(sessionId, choice);
+    const changed = this.change(choice);
+    this.changes.enqueue(sessionId, () => changed).catch(() => {});
     try {
-      await answered;
+      await changed;
     } finally {
-      if (this.isLatest(choice)) this.latest[name].delete(sessionId);
+      if (latest.get(sessionId) === choice) latest.delete(sessionId);
       // The agent may have answered a newer choice first.
       else await this.restore(sessionId);
     }
   }
 
-  private isLatest<Key extends Name>(choice: Choice<Key>): boolean {
-    return this.latest[choice.name].get(choice.sessionId) === choice;
-  }
-
-  private async storeAndApply<Key extends Name>(choice: Choice<Key>): Promise<void> {
+  private async change<Key extends Name>(choice: Choice<Key>): Promise<void> {
     const { name, value, sessionId } = choice;
-    const { sessionStore } = this.deps;
-    const { operation, chosen, store } = SETTINGS[name];
+    const { acpHandler, pageMessenger, sessionStore } = this.deps;
+    const { operation, chosen, store, apply, event } = SETTINGS[name];
     const record = await sessionStore.get(sessionId);
     if (!record) {
       log.warn(`${operation}: session ${sessionId} not found`);
@@ -196,60 +199,39 @@ export class SessionSettings {
     }
     log.info({ sessionId }, `${operation}: ${chosen(record) ?? '(none)'} -> ${value}`);
     choice.before ??= chosen(record);
+    const latest = () => this.latest[name].get(sessionId);
+    let state: SessionState | null = null;
     try {
       await store(sessionStore, sessionId, value);
-    } catch (error) {
-      if (this.isLatest(choice)) {
-        this.show(choice, choice.before);
-        const prompt = sessionStore.promptSettings.get(sessionId);
-        if (prompt && choice.promptBefore) prompt[name] = choice.promptBefore;
-      }
-      throw error;
-    }
-    // The page already shows the latest choice, so it must not return to an earlier one.
-    if (this.isLatest(choice)) this.show(choice, value);
-    await this.apply(choice);
-  }
-
-  private async apply<Key extends Name>(choice: Choice<Key>): Promise<void> {
-    const { name, value, sessionId } = choice;
-    const { acpHandler, pageMessenger } = this.deps;
-    const state = acpHandler.getSessionState(sessionId);
-    if (!state) return;
-    try {
-      await SETTINGS[name].apply(acpHandler, state.acpSessionId, value);
+      // The page already shows the latest choice, so it must not return to an earlier one.
+      if (latest() === choice) pageMessenger.post(event(sessionId, value));
+      state = acpHandler.getSessionState(sessionId);
+      if (state) await apply(acpHandler, state.acpSessionId, value);
     } catch (error) {
       // If the session was closed in the meantime, the agent that opens it next receives the choice.
-      if (acpHandler.getSessionState(sessionId) !== state) return;
+      if (state && acpHandler.getSessionState(sessionId) !== state) return;
       if (isAuthRequiredError(error)) pageMessenger.post({ type: 'authRequired', sessionId });
-      if (this.isLatest(choice)) await this.revert(choice, state, error);
+      if (latest() === choice) await this.revert(choice, error);
       throw error;
     }
-    const latest = this.latest[name].get(sessionId);
-    if (!latest) return;
-    latest.before = value;
-    if (choice.promptBefore) latest.promptBefore = value;
+    const newer = latest();
+    if (newer) newer.before = value;
+    if (newer && choice.promptBefore) newer.promptBefore = value;
   }
 
-  private async revert<Key extends Name>(choice: Choice<Key>, state: SessionState, error: unknown): Promise<void> {
-    const { name, sessionId } = choice;
+  private async revert<Key extends Name>({ name, sessionId, ...choice }: Choice<Key>, error: unknown): Promise<void> {
     const { acpHandler, sessionStore } = this.deps;
-    const { inForce, apply, store } = SETTINGS[name];
-    const before = choice.before ?? inForce(state);
-    if (!before) return;
-    this.show(choice, before);
+    const { inForce, apply } = SETTINGS[name];
     const prompt = sessionStore.promptSettings.get(sessionId);
     if (prompt && choice.promptBefore) {
       prompt[name] = choice.promptBefore;
       if (!this.pendingSends.turnOf(sessionId)) prompt.refusal = { name, error };
     }
-    // An agent that hasn't answered may still apply the choice.
+    const state = acpHandler.getSessionState(sessionId);
+    const before = choice.before ?? (state ? inForce(state) : undefined);
     const wanted = prompt?.[name] ?? before;
-    if (state[name] !== wanted) apply(acpHandler, state.acpSessionId, wanted).catch(() => {});
-    await store(sessionStore, sessionId, before);
-  }
-
-  private show<Key extends Name>({ name, sessionId }: Choice<Key>, value: SessionConfig[Key] | undefined): void {
-    if (value) this.deps.pageMessenger.post(SETTINGS[name].event(sessionId, value));
+    // An agent that hasn't answered may still apply the choice.
+    if (state && wanted && state[name] !== wanted) apply(acpHandler, state.acpSessionId, wanted).catch(() => {});
+    if (before) await this.keep(name, before, sessionId);
   }
 }

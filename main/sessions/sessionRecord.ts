@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { createLogger } from '@/main/core/logging';
 import type { Project } from '@/shared/types/project';
-import { DEFAULT_CODE_MODE, getSessionModel, type Session } from '@/shared/types/session';
+import { DEFAULT_CODE_MODE, type Session } from '@/shared/types/session';
 import { codeModeIn, readSession } from '@/shared/types/storedSession';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { deriveSessionTitle } from '@/shared/utils/sessions';
@@ -41,12 +41,6 @@ export function patchedRecord(current: Session, patch: Partial<Session>): Sessio
     updatedAt: isArchiveOnly ? current.updatedAt : new Date().toISOString(),
   };
 }
-
-/** Returns the session's models with this one as the current one. If it already is, returns the same list. */
-export const withModel = ({ messages, modelHistory }: Session, modelId: string | undefined): Session['modelHistory'] =>
-  !modelId || modelId === getSessionModel({ modelHistory })
-    ? modelHistory
-    : [...modelHistory, { messageIndex: messages.length, modelId }];
 
 /** Whether a prompt with this id is in the conversation or in its queue. */
 export const containsPrompt = ({ messages, queuedMessages }: Session, id: string): boolean =>

@@ -43,14 +43,7 @@ import {
   readSessionText,
 } from './sessionFiles';
 import { MetaIndex } from './sessionMeta';
-import {
-  mergeTurnWindow,
-  newSessionRecord,
-  patchedRecord,
-  reconcileProjectId,
-  withModel,
-  withTakenBack,
-} from './sessionRecord';
+import { mergeTurnWindow, newSessionRecord, patchedRecord, reconcileProjectId, withTakenBack } from './sessionRecord';
 
 const log = createLogger('sessionStore');
 
@@ -95,6 +88,12 @@ type WhenUnwritten = 'keep' | 'drop' | { fail: string };
 const PROMPT_RETURNED = 'Your last message did not reach the agent. It is back in the composer.';
 
 const now = () => new Date().toISOString();
+
+/** Returns the same list if the session already uses this model. */
+const withModel = ({ messages, modelHistory }: Session, modelId?: string): Session['modelHistory'] =>
+  !modelId || modelId === getSessionModel({ modelHistory })
+    ? modelHistory
+    : [...modelHistory, { messageIndex: messages.length, modelId }];
 
 /** Emits `sessionMetaChanged` whenever anything changes that lists show of a session. */
 export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
