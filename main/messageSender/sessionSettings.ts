@@ -56,7 +56,7 @@ interface Choice<Key extends Name> {
   sessionId: string;
   /** What the session returns to if the agent refuses the choice. */
   before?: SessionConfig[Key];
-  /** What the prompt returns to that was being sent or answered when the user made the choice. */
+  /** The same for the prompt that was being sent or answered when the user made the choice. */
   promptBefore?: SessionConfig[Key];
 }
 
@@ -101,7 +101,7 @@ export class SessionSettings {
 
   // ---- Applying the settings
 
-  /** Changes what the agent has to change, once it has answered all earlier changes. Rejects if it refuses. */
+  /** Gives the agent the settings that it has to use now, once it has answered all earlier changes. Rejects if it refuses. */
   syncSessionConfig(sessionId: string): Promise<void> {
     return this.changes.enqueue(sessionId, async () => {
       await this.sync('permissionMode', sessionId);
@@ -169,7 +169,7 @@ export class SessionSettings {
   async choose<Key extends Name>(name: Key, value: SessionConfig[Key], sessionId: string): Promise<void> {
     const latest = this.latest[name];
     const prompt = this.deps.sessionStore.promptSettings.get(sessionId);
-    // The agent may still refuse the previous choice, so nothing returns to that one.
+    // The agent may refuse the previous choice too, so neither may return to that one.
     const { before, promptBefore = prompt?.[name] } = latest.get(sessionId) ?? {};
     if (prompt) {
       prompt[name] = value;

@@ -67,7 +67,7 @@ export interface SnapshotOptions {
 }
 
 export interface PromptSettings extends SessionConfig {
-  /** The agent has refused what the user has chosen for the prompt before its turn, so it must not be sent. */
+  /** Set if the agent refuses a choice that the user makes while the prompt is starting. The prompt then isn't sent. */
   refusal?: { name: keyof SessionConfig; error: unknown };
 }
 
