@@ -293,7 +293,7 @@ export function Composer(props: ComposerProps) {
           event.preventDefault();
           if (disabled) return;
           // The user continues to type after the files.
-          if (editor.current) focusAtEnd(editor.current.getEditor());
+          focusAtEnd(editor.current!.getEditor());
           attach(files);
         }}
       >
