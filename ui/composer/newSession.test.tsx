@@ -244,7 +244,7 @@ it('leaves the caret after several files that it has mentioned', async () => {
   expect(read()).toBe('/a.txt /b.txt /c.txt explain');
 });
 
-it('mentions a file where the user has dropped it, not inside a word that was typed since', async () => {
+it('mentions a file where the user has dropped it, not inside a later word, and leaves the focus where it is', async () => {
   let findPath: ((path: string) => void) | undefined;
   answers!.getPathForFile = () => new Promise((resolve) => (findPath = resolve));
   await show();
@@ -254,8 +254,12 @@ it('mentions a file where the user has dropped it, not inside a word that was ty
   const dataTransfer = { files: [new File(['Hi'], 'notes.txt')], types: ['Files'] };
   await act(async () => void fireEvent.drop(field, { dataTransfer }));
   await act(async () => getNearestEditorFromDOMNode(field)!.update(() => $getRoot().selectEnd().insertText(' at th')));
+  const elsewhere = screen.getByLabelText('Use worktree');
+  field.tabIndex = 0;
+  elsewhere.focus();
   await act(async () => findPath!('/notes.txt'));
   expect(read()).toBe('Look /notes.txt at th');
+  expect(document.activeElement).toBe(elsewhere);
 });
 
 it('attaches files to the prompt they were dropped on, and sends no other prompt, if the project changes', async () => {

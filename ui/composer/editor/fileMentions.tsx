@@ -1,6 +1,6 @@
 // Files that a prompt mentions by their path: "@" suggests them, and each is shown as a chip.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
-import { HISTORY_PUSH_TAG, type LexicalEditor } from 'lexical';
+import { $addUpdateTag, HISTORY_PUSH_TAG, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
 import { fileBaseName, isAbsolutePath } from '@/shared/utils/filePaths';
 import { normalizeSearchText } from '@/shared/utils/searchText';
@@ -67,8 +67,12 @@ export const $getOutsideFiles = (): string[] =>
 export function insertFileChipIntoEditor(editor: LexicalEditor, attachmentId: string, path: string): boolean {
   const island = editor.read(() => $getChips().find((chip) => chip.getAttachmentId() === attachmentId));
   if (!island) return false;
-  const mention = () => (path ? $addSpacesAround(island.insertAfter(createFileChipNode(path))) : island.remove());
-  editor.update(mention, { tag: HISTORY_PUSH_TAG, discrete: true });
+  // The user may be typing somewhere else by now, so the focus must not move.
+  updateWithoutUndoStep(editor, () => {
+    $addUpdateTag(HISTORY_PUSH_TAG);
+    if (path) $addSpacesAround(island.insertAfter(createFileChipNode(path)));
+    else island.remove();
+  });
   return path !== '';
 }
 
