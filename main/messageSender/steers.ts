@@ -92,7 +92,7 @@ export class Steers {
 
   /** Shows the waiting steers to a page that doesn't have them. */
   show(sessionId: string): void {
-    for (const { text } of this.accepted(sessionId))
+    for (const { text } of this.pendingSteers(sessionId))
       this.deps.pageMessenger.post({ type: 'userMessageSent', sessionId, text, steerPending: true });
   }
 
