@@ -86,10 +86,9 @@ export function loadMessages(state: Values, sessionId: string, event: MainEventO
     const { earlierId } = event;
     return before.earlierId ? { sessions: { ...state.sessions, [sessionId]: { ...before, earlierId } } } : state;
   }
-  const sessions = withSession(state.sessions, sessionId, (session) => {
-    const settled = settleRestoredCalls(buildLoadedCollections(session, event));
-    return state.streamingSessionIds.includes(sessionId) ? followRunningTurn(settled, true) : settled;
-  });
+  const sessions = withSession(state.sessions, sessionId, (session) =>
+    settleRestoredCalls(buildLoadedCollections(session, event)),
+  );
   const isVisible = state.activeSessionId === undefined || state.activeSessionId === sessionId;
   return { sessions: (isVisible && pruneInactiveSessionTranscripts(sessions, sessionId)) || sessions };
 }
