@@ -377,6 +377,7 @@ it('shows a running reply without a gap after a reload, even if it continues whi
       return get(...session);
     });
   sessionSwitch.pageReplaced();
+  void main.ask('requestTabState', 'chat');
   const { messages, isComplete } = await main.next('loadMessages');
   expect([messages, isComplete]).toMatchObject([[{}, { content: 'One' }, { name: 'read' }, { content: 'Two' }], true]);
   const loaded = main.events.length;
@@ -401,6 +402,7 @@ it('shows the whole reply if an unprompted turn ends while a new page is loading
       return get(...session);
     });
   sessionSwitch.pageReplaced();
+  void main.ask('requestTabState', 'chat');
   const content = 'Here I am again, without being asked.';
   await expect.poll(() => eventsOf('loadMessages').at(-1)).toHaveProperty('messages.2.content', content);
 });
@@ -419,6 +421,7 @@ it('tells a page that has just loaded about a turn that ends before its conversa
     return get(...session);
   });
   sessionSwitch.pageReplaced();
+  void main.ask('requestTabState', 'chat');
   await main.next('loadMessages');
   const types = main.events.slice(before).map(({ type }) => type);
   expect(types.filter((type) => ['streamStart', 'agentDone', 'loadMessages'].includes(type))).toEqual([

@@ -127,11 +127,23 @@ it('tells a page that has just loaded when a running compaction has begun, and w
   await sessionStatusPolicy.compactionStarted(ids[1]!, 'threshold');
   await sessionStatusPolicy.turnAborted(ids[1]!);
   sessionSwitch.pageReplaced();
-  await expect.poll(shown).toEqual(['loadMessages 1']);
+  await sessionSwitch.pull('chat');
+  expect(shown()).toEqual(['loadMessages 1', 'tabState null']);
   const event = { kind: 'compaction_start', reason: 'threshold' };
   const { startedAt } = sessionStatusPolicy.compactions.get(ids[1]!)!;
   const turnEndedAt = expect.any(Number);
   expect(events).toContainEqual({ type: 'agentActivity', sessionId: ids[1], event, startedAt, turnEndedAt });
+});
+
+it('sends a new page the queue of a working session with the last change of the previous page', async () => {
+  const [id] = ids as [string];
+  await sessionStatusPolicy.compactionStarted(id, 'manual');
+  sessionSwitch.pageReplaced();
+  const queued = { id: 'q', prompt: 'Next', attachments: [], modelId: 'm', queuedAt: 1 };
+  await sessionSwitch.enqueue(() => sessionStore.updateQueuedMessages(id, [{ ...queued, permissionMode: 'plan' }]));
+  await sessionSwitch.pull('chat');
+  const [conversation] = events.filter((event) => event.type === 'loadMessages');
+  expect(conversation).toMatchObject({ sessionId: id, context: { queuedMessages: [queued] } });
 });
 
 it('sends the end of a long conversation first and the rest on request, if possible in whole turns', async () => {

@@ -57,6 +57,11 @@ export interface SessionSwitchDeps extends SessionListServices, IncompleteConver
 
 export class SessionSwitchService {
   private tail: Promise<unknown> = Promise.resolve();
+  /**
+   * The sessions that were working when the page was loaded. Their conversations are sent with its first request, because
+   * the previous page may still have been changing their queues.
+   */
+  private unseen = new Set<string>();
   /** Incremented for every page load, so that answers to requests of an earlier page can be discarded. */
   pageCount = 0;
   private readonly incomplete: IncompleteConversations;
@@ -127,6 +132,13 @@ export class SessionSwitchService {
   /** Sends the active session of a mode to the page again. */
   pull(scope: SessionScope): Promise<void> {
     const { sessionManager, sessionStore } = this.deps;
+    for (const sessionId of this.unseen) {
+      this.incomplete.add(sessionId);
+      this.enqueue(() => this.resume(sessionId)).catch((error: unknown) =>
+        log.warn({ sessionId }, 'could not load a running conversation', error),
+      );
+    }
+    this.unseen.clear();
     return this.enqueue(async () => {
       const id = sessionManager.activeSessionIdForScope(scope);
       const session = id === undefined ? null : await sessionStore.get(id);
@@ -218,12 +230,7 @@ export class SessionSwitchService {
       emit({ type: 'agentActivity', sessionId, event: { kind: 'compaction_start', reason }, ...times });
     // Requests from subagents are shown above every conversation, not only above the one they belong to.
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
-    for (const sessionId of new Set([...busySessionIds, ...compactions.keys()])) {
-      this.incomplete.add(sessionId);
-      this.enqueue(() => this.resume(sessionId)).catch((error: unknown) =>
-        log.warn({ sessionId }, 'could not load a running conversation', error),
-      );
-    }
+    this.unseen = new Set([...busySessionIds, ...compactions.keys()]);
   }
 
   /** Call this when a turn has ended or could not begin. */
