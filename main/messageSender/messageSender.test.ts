@@ -81,14 +81,16 @@ describe('a turn', () => {
 
   it('accepts the next prompt as soon as the page is notified of a failure, and the mode that is chosen then', async () => {
     let next: Promise<string> | undefined;
+    let second: Promise<string> | undefined;
     script({ replies: { Hello: [{ say: 'Half' }, { exit: 1 }] } });
     fixture.onEvent = ({ type }) => {
       if (type !== 'error' || next) return;
       next = send('/script state', { permissionMode: 'yolo' });
+      second = send('Too early', { permissionMode: 'yolo' });
       void fixture.sender.setPermissionMode('plan', fixture.session.id);
     };
     expect(await send('Hello')).toBe('delivered');
-    expect(await next).toBe('delivered');
+    expect([await next, await second]).toEqual(['delivered', 'refused']);
     expect(spoken()).toContain('"mode": "plan"');
   });
 

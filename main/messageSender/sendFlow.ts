@@ -38,13 +38,14 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   const { sessionId, message, context } = send;
   const { deps, pendingSends, settings, agentRuns } = host;
   const previous = pendingSends.get(sessionId);
-  if (previous && !previous.hasFailed) return 'refused';
+  // Only one prompt can wait for the end of a failed turn.
+  if (previous && !(previous.hasFailed && settings.isCurrent(sessionId, previous.config))) return 'refused';
   const config = settings.beginPrompt(sessionId, context);
   const wasStopped = previous?.abort.signal.aborted;
   if (previous) await previous.ended;
   // The page no longer shows the failed turn as running, so the user has stopped this prompt.
   const isStopped = previous?.abort.signal.aborted !== wasStopped;
-  if (isStopped || !settings.isCurrent(sessionId, config) || agentRuns.isStreaming(sessionId)) {
+  if (isStopped || agentRuns.isStreaming(sessionId)) {
     settings.endPrompt(sessionId, config);
     return isStopped ? 'aborted' : 'refused';
   }

@@ -90,7 +90,7 @@ export class SessionSettings {
     return config;
   }
 
-  /** False once another prompt has begun, which can happen before this one has ended. */
+  /** False once the next prompt has begun, which can happen before this one has ended. */
   isCurrent(sessionId: string, config: SessionConfig): boolean {
     return this.deps.sessionStore.promptSettings.get(sessionId) === config;
   }
