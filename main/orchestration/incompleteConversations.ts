@@ -119,10 +119,9 @@ export class IncompleteConversations {
       return false;
     });
     if (mayRetry) this.retries.set(id, setTimeout(() => void this.retry(id), RETRY_DELAY_MS).unref());
-    const isBusy = messageSender.isBusy(id);
     this.add(id);
     // A new connection may already have begun to read the log.
-    if (!isBusy && !this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAboutLog(id));
+    if (!messageSender.isBusy(id) && !this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAboutLog(id));
   }
 
   private async retry(sessionId: string): Promise<void> {

@@ -128,7 +128,7 @@ it('tells a page that has just loaded when a running compaction has begun, and w
   await sessionStatusPolicy.turnAborted(ids[1]!);
   sessionSwitch.pageReplaced();
   await sessionSwitch.pull('chat');
-  expect(shown()).toEqual(['loadMessages 1', 'tabState null']);
+  expect(shown()).toEqual(['tabState null', 'loadMessages 1']);
   const event = { kind: 'compaction_start', reason: 'threshold' };
   const { startedAt } = sessionStatusPolicy.compactions.get(ids[1]!)!;
   const turnEndedAt = expect.any(Number);

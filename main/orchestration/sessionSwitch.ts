@@ -129,21 +129,18 @@ export class SessionSwitchService {
     await this.present(session, true);
   }
 
-  /** Sends the active session of a mode to the page again. */
+  /** Sends the active session of a mode to the page again, and then the other sessions that the page hasn't seen yet. */
   pull(scope: SessionScope): Promise<void> {
     const { sessionManager, sessionStore } = this.deps;
-    for (const sessionId of this.unseen) {
-      this.incomplete.add(sessionId);
-      this.enqueue(() => this.resume(sessionId)).catch((error: unknown) =>
-        log.warn({ sessionId }, 'could not load a running conversation', error),
-      );
-    }
-    this.unseen.clear();
     return this.enqueue(async () => {
       const id = sessionManager.activeSessionIdForScope(scope);
       const session = id === undefined ? null : await sessionStore.get(id);
       if (session) await this.present(session, false);
       emitTabState(this.deps, scope);
+      for (const sessionId of this.unseen) {
+        const sent = sessionStore.get(sessionId).then((other) => other && this.sendConversation(other));
+        await sent.catch((error: unknown) => log.warn({ sessionId }, 'could not load a running conversation', error));
+      }
     });
   }
 
@@ -153,41 +150,36 @@ export class SessionSwitchService {
     const { id, scope } = session;
     // A remote session gets its commands and models from the agent in its workspace, not from the local one.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
-    this.show(await this.readConversation(session));
+    await this.sendConversation(session);
     if (isRemoteSession(session)) void this.incomplete.connect(session, isRequested);
     const firstPrompt = unsentPrompts.firstPromptOf(id);
     if (firstPrompt) emit({ type: 'showFirstPrompt', promptId: firstPrompt.id, scope, sessionId: id });
     if (!isRemoteSession(session)) messageSender.steers.recover(session);
-    this.showRequests(id);
-  }
-
-  private showRequests(sessionId: string): void {
-    const { emit, messageSender } = this.deps;
-    // Emit these directly instead of through the messenger, which would show their desktop notifications again.
-    for (const request of messageSender.getPendingApprovalMessages(sessionId)) emit(request);
-    for (const question of messageSender.getPendingElicitationMessages(sessionId)) emit(question);
   }
 
   /**
-   * Sends the conversation of a session that was already working when the page was loaded. In the log, a tool call
-   * without a result looks failed, so open calls are left out and announced again.
+   * If the session was already working when the page was loaded, the conversation replaces all that the page has received
+   * since then. In the log, a tool call without a result looks failed, so open calls are left out and announced again.
    */
-  private async resume(sessionId: string): Promise<void> {
-    const { emit, messageSender, sessionStore } = this.deps;
-    const session = await sessionStore.get(sessionId);
-    if (!session) return;
+  private async sendConversation(session: Session): Promise<void> {
+    const { emit, messageSender } = this.deps;
+    const { id } = session;
+    const isComplete = this.unseen.delete(id);
+    if (isComplete) this.incomplete.add(id);
     const conversation = await this.readConversation(session);
-    const calls = messageSender.getOpenToolCallMessages(sessionId);
+    const calls = isComplete ? messageSender.getOpenToolCallMessages(id) : [];
     const open = new Set(calls.map(({ toolCallId }) => toolCallId));
     // Calls of earlier turns may have the same ids, but they have ended.
     const hasEnded = ({ timestamp, backgroundRunning }: ToolTranscriptItem) => timestamp && !backgroundRunning;
     const messages = conversation.messages.filter(
       (item) => item.type !== 'tool' || !open.has(bareToolCallId(item.id)) || hasEnded(item),
     );
-    this.show({ ...conversation, messages, isComplete: true });
+    this.show({ ...conversation, messages, isComplete });
     for (const call of calls) emit(call);
-    messageSender.steers.show(sessionId);
-    this.showRequests(sessionId);
+    if (isComplete) messageSender.steers.show(id);
+    // Emit these directly instead of through the messenger, which would show their desktop notifications again.
+    for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
+    for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
   }
 
   /** The running turn comes last, so that nothing is missing between this conversation and the events that follow it. */
