@@ -2,16 +2,8 @@
 // and subagents that the session's record lacks. The record adds what is never logged, and every turn that is missing
 // from the log.
 import { createLogger } from '@/main/core/logging';
-import {
-  type LoadMessagesContext,
-  getSessionModel,
-  type ModelHistoryEntry,
-  type PermissionMode,
-  type QueuedMessage,
-  type Session,
-  type SessionUsage,
-} from '@/shared/types/session';
-import type { TodoItem, TranscriptItem } from '@/shared/types/transcript';
+import { type LoadMessagesContext, getSessionModel, type Session } from '@/shared/types/session';
+import type { TranscriptItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 import { localCwd } from '@/shared/utils/sessions';
 import { compareTimestamps } from '@/shared/utils/timestamps';
@@ -23,17 +15,10 @@ import { readCliSessionMessagesAsync } from './transcriptReaders';
 
 const log = createLogger('sessionStore');
 
-export interface TranscriptContext {
-  permissionMode: PermissionMode;
-  modelHistory: ModelHistoryEntry[];
+export interface TranscriptContext extends Omit<LoadMessagesContext, 'modelId'> {
   /** Only for a run of a scheduled task: the model that the run was created with. */
   model?: string;
-  cwd?: string;
   title: string;
-  usage?: SessionUsage;
-  turnError?: TurnError;
-  queuedMessages?: QueuedMessage[];
-  todos?: TodoItem[];
 }
 
 export interface LoadedTranscript {
@@ -104,17 +89,8 @@ function currentTurnError(turnError: TurnError | undefined, { lastUserPromptAt }
 }
 
 export function buildEmitContext({ context }: LoadedTranscript): LoadMessagesContext {
-  const { permissionMode, modelHistory, model, cwd, usage, turnError, queuedMessages, todos } = context;
-  return {
-    permissionMode,
-    modelId: getSessionModel(context) ?? model,
-    modelHistory,
-    cwd,
-    usage,
-    turnError,
-    queuedMessages,
-    todos,
-  };
+  const { title: _title, model, ...shown } = context;
+  return { ...shown, modelId: getSessionModel(context) ?? model };
 }
 
 /** Gives the session the title that the agent chose. Runs of scheduled tasks keep their own title. */
