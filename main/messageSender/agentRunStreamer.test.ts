@@ -4,7 +4,6 @@ import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import { PageMessenger } from '@/main/orchestration/pageMessenger';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { RestartGate } from '@/main/sessionProvider/handler/restartGate';
-import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { markAppQuitting, resetAppQuitting } from '@/main/core/quitting';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
@@ -19,6 +18,7 @@ let releaseRun: () => void;
 let isPromptAnnounced: boolean;
 let isRemote: boolean;
 let isWaitingForUser: boolean;
+let isStopped: boolean;
 let streamer: AgentRunStreamer;
 const updateWaitingSteers = vi.fn(async () => null);
 const forgetSteers = vi.fn();
@@ -40,6 +40,7 @@ beforeEach(() => {
   isPromptAnnounced = false;
   isRemote = false;
   isWaitingForUser = false;
+  isStopped = false;
   const pageMessenger = new PageMessenger();
   pageMessenger.setEmitter((event) => events.push(event));
   const acpHandler: Partial<AcpHandler> = {
@@ -50,7 +51,8 @@ beforeEach(() => {
     restartGate: {
       hold: () => () => new Promise<void>((resolve) => (releaseRun = resolve)),
     } as Partial<RestartGate> as RestartGate,
-    cancelTurn: async () => {},
+    cancelTurn: async () => void (isStopped = true),
+    isStopped: () => isStopped,
     steer,
     forgetSteers,
   };
@@ -97,8 +99,6 @@ it('begins no new turn for an update of an earlier call, whether that call ran i
 });
 
 it('begins no turn for a thought or call right after a stop, but does for a later one, even if unannounced', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
-  onTestFinished(() => void vi.useRealTimers());
   const { onToolCall, onThinkToken } = streamer.buildSessionCallbacks('s', 'acp');
   onToolCall?.('one', {});
   void streamer.cancel('s');
@@ -107,7 +107,7 @@ it('begins no turn for a thought or call right after a stop, but does for a late
   onToolCall?.('late', {});
   expect(streamer.isStreaming('s')).toBe(false);
   expect(types()).not.toContain('thinkToken');
-  vi.setSystemTime(Date.now() + LATE_UPDATES_MS);
+  isStopped = false;
   onToolCall?.('two', {});
   expect(streamer.isStreaming('s')).toBe(true);
   expect(events.flatMap((event) => (event.type === 'toolCall' ? event.toolCallId : []))).toEqual(['one', 'two']);

@@ -4,7 +4,6 @@
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
-import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { Session } from '@/shared/types/session';
 import type { PendingSends } from './pendingSends';
@@ -43,8 +42,6 @@ type Deps = StreamReaderDeps & { pendingSends: Pick<PendingSends, 'isAnnounced'>
 
 export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
-  /** When each session's latest unprompted turn was stopped. */
-  private readonly stoppedAt = new Map<string, number>();
 
   constructor(private readonly deps: Deps) {
     deps.acpHandler.onSessionClosed((sessionId, acpSessionId) => this.sessionClosed(sessionId, acpSessionId));
@@ -56,11 +53,6 @@ export class AgentRunStreamer implements RunBoundary {
 
   isStreaming(sessionId: string): boolean {
     return this.runs.has(sessionId);
-  }
-
-  /** Call this when nothing more can arrive from the session's stopped turn. */
-  forgetStopped(sessionId: string): void {
-    this.stoppedAt.delete(sessionId);
   }
 
   calls(sessionId: string): ToolSegment[] {
@@ -133,7 +125,6 @@ export class AgentRunStreamer implements RunBoundary {
     } catch (error) {
       log.warn({ sessionId }, 'could not ask the agent to stop the run', error);
     }
-    this.stoppedAt.set(sessionId, Date.now());
     await this.settle(run);
   }
 
@@ -147,7 +138,6 @@ export class AgentRunStreamer implements RunBoundary {
       run.aborted = true;
       void this.settle(run);
     }
-    this.stoppedAt.delete(sessionId);
     this.endBackgroundWork(sessionId);
     void sessionStatusPolicy.sessionClosed(sessionId);
   }
@@ -198,8 +188,8 @@ export class AgentRunStreamer implements RunBoundary {
       { sessionId, acpSessionId },
       {
         beginRun: (isNew) => {
-          const isLate = Date.now() - (this.stoppedAt.get(sessionId) ?? 0) < LATE_UPDATES_MS;
-          if ((isLate || !isNew) && !this.isStreaming(sessionId)) return false;
+          const isLate = () => !isNew || this.deps.acpHandler.isStopped(acpSessionId);
+          if (!this.isStreaming(sessionId) && isLate()) return false;
           const run = this.adopt(sessionId, acpSessionId);
           run.stream = stream;
           run.idleTimer?.refresh();

@@ -1,6 +1,6 @@
 // The interfaces through which this folder uses the services around it.
 import type { McpServer } from '@agentclientprotocol/sdk';
-import type { RunBoundary, SteerReceiver } from '@/main/orchestration/sessionCallbacks';
+import type { SessionCallbackDispatcher } from '@/main/orchestration/sessionCallbacks';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import type { PageMessenger } from '@/main/orchestration/pageMessenger';
@@ -24,11 +24,7 @@ export interface MessageSenderDeps {
   pageMessenger: PageMessenger;
   acpHandler: AcpHandler;
   sessionStatusPolicy: TurnStatus;
-  sessionCallbackDispatcher: {
-    setRunBoundary(boundary: RunBoundary): void;
-    setSteerReceiver(receiver: SteerReceiver): void;
-    onRequestsCancelled(listener: (sessionId: string) => void): void;
-  };
+  sessionCallbackDispatcher: SessionCallbackDispatcher;
   readBlob: BlobReader;
   findFile: FileFinder;
   /** Instructions for the agent that depend on the session's mode; empty if there are none. */
@@ -48,6 +44,5 @@ export interface SendFlowHost {
   agentRuns: {
     isStreaming(sessionId: string): boolean;
     adopt(sessionId: string, acpSessionId: string): void;
-    forgetStopped(sessionId: string): void;
   };
 }

@@ -89,8 +89,6 @@ async function finishTurn(
   if (returnsToComposer) await takePromptBack(sessionStore, pending, context);
   else await persistStreamContext(sessionStore, context);
   pending.endTurn();
-  // Nothing more can arrive from an unprompted turn that was stopped before this one.
-  agentRuns.forgetStopped(id);
   // The page removes the requests of a stopped turn. If the turn ends before the stop takes effect, they are still open.
   if (signal.aborted) acpHandler.cancelRequests(context.acpSessionId);
   // A remote turn continues if only its connection is lost. Such a failure isn't stored.

@@ -289,6 +289,8 @@ export interface SessionProvider {
   readonly agentCapabilities: AgentCapabilities | null;
   sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void>;
   cancel(sessionId: string): Promise<void>;
+  /** Whether the user has stopped the session's turn, but the agent may not have noticed it yet. */
+  isStopped(sessionId: string): boolean;
   setSessionConfigOption(params: SetConfigOptionParams): Promise<SetSessionConfigOptionResponse | undefined>;
   setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void;
   attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void;

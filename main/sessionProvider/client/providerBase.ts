@@ -119,8 +119,7 @@ export abstract class ProviderBase {
     return this.connection !== null;
   }
 
-  /** True if the user has stopped the session's turn, but the agent may not have noticed it yet. */
-  protected isStopped(sessionId: string): boolean {
+  isStopped(sessionId: string): boolean {
     const tracker = this.trackersBySession.get(sessionId);
     if (tracker) return tracker.wasDisposed;
     return Date.now() - (this.runsStoppedAt.get(sessionId) ?? 0) < LATE_UPDATES_MS;

@@ -459,6 +459,11 @@ export class AcpHandler {
     return this.endings.cancelTurn(acpSessionId);
   }
 
+  /** Whether the user has stopped the session's turn, but the agent may not have noticed it yet. */
+  isStopped(acpSessionId: string): boolean {
+    return this.bindings.sessionProvider(acpSessionId)?.isStopped(acpSessionId) ?? false;
+  }
+
   /** Ends the session's requests to the user without answers. Accepts only the agent's id. */
   cancelRequests(acpSessionId: string): void {
     this.endings.cancelPermissionRequests(acpSessionId);
