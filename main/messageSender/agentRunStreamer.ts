@@ -195,16 +195,13 @@ export class AgentRunStreamer implements RunBoundary {
           run.idleTimer?.refresh();
           return true;
         },
+        addText: (text, messageId) => {
+          const run = this.runs.get(sessionId);
+          const before = run?.reply?.messageId === messageId ? run.reply.content : '';
+          if (run) run.reply = { role: 'assistant', content: before + text, messageId };
+        },
       },
     );
-    return {
-      ...stream.callbacks,
-      onToken: (text, messageId, attribution) => {
-        stream.callbacks.onToken(text, messageId, attribution);
-        const run = this.runs.get(sessionId);
-        const before = run?.reply?.messageId === messageId ? run.reply.content : '';
-        if (run) run.reply = { role: 'assistant', content: before + text, messageId };
-      },
-    };
+    return stream.callbacks;
   }
 }

@@ -18,26 +18,19 @@ export type StreamReaderDeps = Pick<
   'acpHandler' | 'sessionStore' | 'sessionStatusPolicy' | 'pageMessenger'
 > & { steers: Steers };
 
-/**
- * The turn of a prompt provides `store`. An unprompted turn provides `beginRun` instead, because it begins with its first
- * output.
- */
-export interface StreamHooks {
+/** Collects what the agent has done, in the order in which it arrives. */
+export interface StreamStore {
   /**
-   * Called before any work of the agent is processed. Returns false if the work belongs to a turn that has ended.
-   * `isNew` is false for updates of earlier calls; without a running turn, these always belong to an ended one.
+   * Only for unprompted turns, because they begin with their first output. Called before any work of the agent is
+   * processed. Returns false if the work belongs to a turn that has ended. `isNew` is false for updates of earlier calls;
+   * without a running turn, these always belong to an ended one.
    */
   beginRun?(isNew: boolean): boolean;
-  store?: StreamStore;
-}
-
-/** Collects what has to be stored, in the order in which it arrives. */
-export interface StreamStore {
   addText(text: string, messageId: string, attribution?: ModelAttribution): void;
   /** Adds a tool call or a thought. The reader keeps changing the object until the work has ended. */
-  addWork(work: ToolSegment): void;
+  addWork?(work: ToolSegment): void;
   /** The agent switches to another model: everything so far must be stored under the previous one. */
-  modelChanges(): void;
+  modelChanges?(): void;
 }
 
 export interface StreamReader {
@@ -51,7 +44,7 @@ export interface StreamReader {
 export function readStream(
   deps: StreamReaderDeps,
   { sessionId, acpSessionId }: { sessionId: string; acpSessionId: string },
-  { beginRun, store }: StreamHooks,
+  store: StreamStore,
 ): StreamReader {
   const { acpHandler, sessionStore, sessionStatusPolicy, steers, pageMessenger } = deps;
   const calls = new Map<string, ToolSegment>();
@@ -65,11 +58,11 @@ export function readStream(
    * Returns false if the turn is over. Late text is still shown, but not late thoughts and tool calls, because
    * nothing would report their end.
    */
-  const acceptsWork = beginRun ?? (() => !isOver);
+  const acceptsWork = store.beginRun ?? (() => !isOver);
 
   function beginWork(fields: Pick<ToolSegment, 'id' | 'name' | 'success'>): ToolSegment {
     const work: ToolSegment = { type: 'tool', args: {}, startedAt: Date.now(), ...fields };
-    store?.addWork(work);
+    store.addWork?.(work);
     return work;
   }
 
@@ -109,7 +102,7 @@ export function readStream(
     const { status, handoff } = params;
     const taskUpdated = () => void sessionStatusPolicy.backgroundTaskUpdated(sessionId, id, status, handoff);
     // Only turns show which background commands a call is waiting for.
-    const details = { ...params, toolCallId: id, ...(!store && { backgroundWaitCommands: undefined }) };
+    const details = { ...params, toolCallId: id, ...(store.beginRun && { backgroundWaitCommands: undefined }) };
     if (!known && !isAnnounced && sessionStatusPolicy.hasBackgroundTask(sessionId, id)) {
       // An earlier turn handed this call off to the background, so its updates must not begin a new turn.
       taskUpdated();
@@ -131,8 +124,8 @@ export function readStream(
       endWork(call, success);
       const { diffs, durationMs } = call;
       const ended = { ...details, name, diffs, durationMs };
-      if (store) pageMessenger.toolCallResult(sessionId, { ...ended, success });
-      else pageMessenger.toolCallUpdate(sessionId, ended);
+      if (store.beginRun) pageMessenger.toolCallUpdate(sessionId, ended);
+      else pageMessenger.toolCallResult(sessionId, { ...ended, success });
       if (success && isTodoToolName(name)) acpHandler.ingestTodoToolCall(acpSessionId, name, params.rawOutput);
     } else if (!isAnnounced || params.diffs) {
       pageMessenger.toolCallUpdate(sessionId, details);
@@ -154,7 +147,7 @@ export function readStream(
     state.modelId = modelId;
     const prompt = sessionStore.promptSettings.get(sessionId);
     if (prompt) prompt.modelId = modelId;
-    store?.modelChanges();
+    store.modelChanges?.();
     // The earlier thoughts are stored now, so a thought that continues becomes a new entry.
     thoughts.clear();
     sessionStore
@@ -169,7 +162,7 @@ export function readStream(
       onToken(text, messageId, attribution) {
         acceptsWork(true);
         endThought();
-        store?.addText(text, messageId, attribution);
+        store.addText(text, messageId, attribution);
         // An undefined field would make each of these many messages slower.
         pageMessenger.post({
           type: 'streamToken',

@@ -30,11 +30,7 @@ export async function runAgentStream(
 ): Promise<void> {
   const { deps } = host;
   const { id: sessionId, acpSessionId } = context;
-  const stream = readStream(
-    { ...host, ...deps },
-    { sessionId, acpSessionId },
-    { store: turnStore(host, pending, context) },
-  );
+  const stream = readStream({ ...host, ...deps }, { sessionId, acpSessionId }, turnStore(host, pending, context));
   try {
     await deps.acpHandler.sendMessage(
       acpSessionId,
