@@ -1,8 +1,9 @@
 // What happens to a prompt and its turn: on the page, in the session's file, and when the agent, the connection or the
 // application ends.
 import path from 'node:path';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEventType } from '@/bridge/events';
+import { markAppQuitting, resetAppQuitting } from '@/main/core/quitting';
 import {
   RemoteSessionError,
   RemoteSessionLostError,
@@ -391,7 +392,8 @@ it('stores a tool call once if announced twice, and as successful if only the en
 it('keeps a prompt in the conversation that the agent has not answered when the application exits', async () => {
   const sent = send('/script hang');
   await expect.poll(() => received('session/prompt')).toHaveLength(1);
-  await fixture.sender.saveStreamContexts(true);
+  onTestFinished(resetAppQuitting);
+  markAppQuitting();
   await fixture.handler.dispose();
   // The page must not return it to the composer.
   expect(await sent).toBe('delivered');

@@ -243,7 +243,6 @@ export class MessageSender {
    * calls that are still running are stored as failed.
    */
   async saveStreamContexts(quitting = false): Promise<void> {
-    if (quitting) for (const send of this.pendingSends.all) send.keepsPrompt = true;
     const turns = this.pendingSends.all.flatMap(({ turn }) => turn ?? []);
     await Promise.all(
       turns.map((turn) => persistRunningTurn(this.deps.sessionStore, turn, quitting ? 'interrupted' : undefined)),

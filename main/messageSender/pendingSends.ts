@@ -40,8 +40,6 @@ export class PendingSend {
   private markEnded = () => {};
   /** Resolves when the session is free for the next send. */
   readonly ended = new Promise<void>((resolve) => (this.markEnded = resolve));
-  /** The application is exiting, so the prompt stays in the record even if the agent never answers it. */
-  keepsPrompt = false;
   /** The page has been told that the turn has failed, and may send the next prompt before this send has ended. */
   hasFailed = false;
   /** Allows restarts of the agent again. Set while the send prevents them; as soon as the turn runs, the turn does. */

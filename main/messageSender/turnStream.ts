@@ -81,8 +81,8 @@ async function finishTurn(
   const { signal } = pending.abort;
   const endedWell = !pending.hasFailed && !signal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
-  const returnsToComposer = context.undelivered && pending.prompt && !pending.keepsPrompt;
-  if (returnsToComposer) await takePromptBack(sessionStore, pending, context);
+  // On exit the prompt stays in the conversation, even if the agent never answers it.
+  if (context.undelivered && pending.prompt && !isAppQuitting()) await takePromptBack(sessionStore, pending, context);
   else await persistStreamContext(sessionStore, context);
   pending.endTurn();
   // The page removes the requests of a stopped turn. If the turn ends before the stop takes effect, they are still open.
