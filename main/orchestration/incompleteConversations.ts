@@ -44,7 +44,7 @@ export interface ConversationView {
   /** Runs the task after all earlier ones have finished or failed. */
   enqueue(task: () => Promise<void>): Promise<void>;
   /** Reads a conversation without the log in its workspace. */
-  read(session: Session): Promise<MainEventOf<'loadMessages'>>;
+  readConversation(session: Session): Promise<MainEventOf<'loadMessages'>>;
   show(conversation: MainEventOf<'loadMessages'>): void;
   /** Returns a prompt that never reached the agent to its composer. */
   returnPrompt(prompt: UnsentPrompt): void;
@@ -87,20 +87,18 @@ export class IncompleteConversations {
     // A log that is being read now may lack the end of the turn.
     this.logReads.delete(sessionId);
     if (!this.sessionIds.has(sessionId)) return;
-    const reloaded = this.view.enqueue(async () => {
+    const reload = async () => {
       const session = await this.deps.sessionStore.get(sessionId);
       if (!session || !this.sessionIds.has(sessionId)) return;
-      const conversation = await this.view.read(session);
+      const conversation = await this.view.readConversation(session);
       // The log of a remote session is read when the user opens the session again.
       if (this.deps.messageSender.isBusy(sessionId) || (isRemoteSession(session) && !this.canShowLog(session))) return;
       this.view.show(conversation);
-      if (isRemoteSession(session)) this.readAndShowLog(session).catch(warnAboutLog(sessionId));
+      if (isRemoteSession(session)) this.readAndShowLog(session).catch(warnAbout(sessionId));
       // The page ignores this if it has already begun the next queued prompt. Then load it again after that turn.
       else if (!session.queuedMessages?.length) this.sessionIds.delete(sessionId);
-    });
-    reloaded.catch((error: unknown) =>
-      log.warn({ sessionId }, 'could not reload the conversation after its turn', error),
-    );
+    };
+    this.view.enqueue(reload).catch(warnAbout(sessionId));
   }
 
   // ---- Remote sessions. Reading a log can take minutes, so neither the user nor the next switch may wait for it.
@@ -121,7 +119,7 @@ export class IncompleteConversations {
     if (mayRetry) this.retries.set(id, setTimeout(() => void this.retry(id), RETRY_DELAY_MS).unref());
     this.add(id);
     // A new connection may already have begun to read the log.
-    if (!messageSender.isBusy(id) && !this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAboutLog(id));
+    if (!messageSender.isBusy(id) && !this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAbout(id));
   }
 
   private async retry(sessionId: string): Promise<void> {
@@ -133,7 +131,7 @@ export class IncompleteConversations {
   connected(sessionId: string): void {
     // Otherwise, the retry would read the whole log again.
     clearTimeout(this.retries.get(sessionId));
-    this.catchUp(sessionId).catch(warnAboutLog(sessionId));
+    this.catchUp(sessionId).catch(warnAbout(sessionId));
   }
 
   private async catchUp(sessionId: string): Promise<void> {
@@ -219,8 +217,8 @@ export class IncompleteConversations {
   }
 }
 
-const warnAboutLog = (sessionId: string) => (error: unknown) =>
-  log.warn({ sessionId }, 'could not show the log of the remote session', error);
+const warnAbout = (sessionId: string) => (error: unknown) =>
+  log.warn({ sessionId }, 'could not complete the conversation', error);
 
 /** Whether the conversation was compacted after its last prompt. */
 const wasCompactedLast = ({ messages }: ParsedSession): boolean =>

@@ -69,15 +69,11 @@ export class SessionSwitchService {
   readonly longConversations = new LongConversations();
 
   constructor(private readonly deps: SessionSwitchDeps) {
-    this.incomplete = new IncompleteConversations(deps, {
-      enqueue: (task) => this.enqueue(task),
-      read: (session) => this.readConversation(session),
-      show: (conversation) => this.show(conversation),
-      returnPrompt: (prompt) => this.returnPrompt(prompt),
-    });
+    this.incomplete = new IncompleteConversations(deps, this);
   }
 
-  private show(conversation: MainEventOf<'loadMessages'>): void {
+  /** Sends the conversation, or only its end if it is long. */
+  show(conversation: MainEventOf<'loadMessages'>): void {
     const { toolCallIds } = this.deps.sessionStatusPolicy.backgroundWork(conversation.sessionId);
     // The log doesn't show whether a background command is still running or was killed, but the status policy knows.
     const backgroundCallIds = conversation.messages.flatMap((item) => {
@@ -183,7 +179,7 @@ export class SessionSwitchService {
   }
 
   /** The running turn comes last, so that nothing is missing between this conversation and the events that follow it. */
-  private async readConversation(session: Session): Promise<MainEventOf<'loadMessages'>> {
+  async readConversation(session: Session): Promise<MainEventOf<'loadMessages'>> {
     const { messageSender, sessionStore } = this.deps;
     const { id } = session;
     const log = await readLog(session);
