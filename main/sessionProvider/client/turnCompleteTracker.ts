@@ -16,7 +16,8 @@ export class TurnCompleteTracker {
   private disposed = false;
   private idleTimer: NodeJS.Timeout | undefined;
   private graceTimer: NodeJS.Timeout | undefined;
-  private completionWaiter: (() => void) | undefined;
+  private complete = () => {};
+  private readonly completion = new Promise<void>((resolve) => (this.complete = resolve));
   /** Replaces the agent's response, which may never arrive. */
   end!: (outcome: PromptResponse | Error) => void;
   /** Settled by `end`. */
@@ -42,10 +43,7 @@ export class TurnCompleteTracker {
   };
 
   waitForCompletion(): Promise<void> {
-    if (this.disposed || (this.responseReceived && this.updatesSettled)) return Promise.resolve();
-    return new Promise((resolve) => {
-      this.completionWaiter = resolve;
-    });
+    return this.completion;
   }
 
   /** Abandons the turn: the code that waits for its end continues immediately. */
@@ -71,10 +69,7 @@ export class TurnCompleteTracker {
   }
 
   maybeResolve(): void {
-    if (!this.disposed && !(this.responseReceived && this.updatesSettled)) return;
-    const release = this.completionWaiter;
-    this.completionWaiter = undefined;
-    release?.();
+    if (this.disposed || (this.responseReceived && this.updatesSettled)) this.complete();
   }
 
   private readonly settle = (): void => {
