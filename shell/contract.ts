@@ -210,8 +210,6 @@ export interface AppWindow extends Emits<WindowEvents> {
   focus(): void;
   /** Restores the window if it is minimised. */
   restore(): void;
-  maximize(): void;
-  unmaximize(): void;
   setFullScreen(on: boolean): void;
   close(): void;
   getBounds(): Rectangle;

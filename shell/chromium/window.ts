@@ -231,14 +231,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     if (this.state === 'minimized') this.setState(this.stateBefore);
   }
 
-  maximize(): void {
-    this.setState('maximized');
-  }
-
-  unmaximize(): void {
-    if (this.state === 'maximized') this.setState('normal');
-  }
-
   setFullScreen(on: boolean): void {
     if (on) this.setState('fullscreen');
     else if (this.state === 'fullscreen') this.setState(this.stateBefore);
