@@ -102,8 +102,6 @@ const acceptFiles = (event: React.DragEvent) => {
 
 export function Composer(props: ComposerProps) {
   const {
-    scope,
-    sessionId,
     className,
     editorRef,
     title = 'Prompt input',
@@ -123,24 +121,18 @@ export function Composer(props: ComposerProps) {
     queueing = false,
     steeringSupported = false,
     keyBinding = COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE],
-    model,
-    models,
-    modelTurnPair,
-    isModelTurnPending,
-    onModelChange,
-    onModelThinkingChange,
-    modelSelectorOverlay,
-    permissionMode,
-    permissionModes,
-    onPermissionModeChange,
     attachments = NO_ATTACHMENTS,
     onAttachFiles,
     mentionsFiles = false,
     onRemoveAttachment,
     header,
-    contextUsage,
-    contextCompaction,
-    showContextGauge = false,
+    availableCommands,
+    isLoadingCommands,
+    fileSearchCwd,
+    filePrefix,
+    onFileSearchChange,
+    onFileChipClick,
+    ...toolbar
   } = props;
   const editor = useRef<RichEditorHandle>(null);
   useImperativeHandle(editorRef, () => editor.current!);
@@ -317,36 +309,18 @@ export function Composer(props: ComposerProps) {
               autoFocus={autoFocus}
               disabled={disabled}
               compact={compact}
-              availableCommands={props.availableCommands}
-              isLoadingCommands={props.isLoadingCommands}
-              fileSearchCwd={props.fileSearchCwd}
-              filePrefix={props.filePrefix}
-              onFileSearchChange={props.onFileSearchChange}
-              onFileChipClick={props.onFileChipClick}
+              availableCommands={availableCommands}
+              isLoadingCommands={isLoadingCommands}
+              fileSearchCwd={fileSearchCwd}
+              filePrefix={filePrefix}
+              onFileSearchChange={onFileSearchChange}
+              onFileChipClick={onFileChipClick}
               plugins={<ImageReferencePlugin attachments={attachments} mentionsFiles={mentionsFiles} />}
             />
           </ComposerAttachmentsContext>
         </div>
         <div className="flex shrink-0 items-center justify-end gap-1 px-2 pt-1.5 pb-2 @max-3xs:flex-wrap">
-          <ComposerToolbar
-            scope={scope}
-            sessionId={sessionId}
-            disabled={disabled}
-            onFiles={attachPicked}
-            model={model}
-            models={models}
-            modelTurnPair={modelTurnPair}
-            isModelTurnPending={isModelTurnPending}
-            onModelChange={onModelChange}
-            onModelThinkingChange={onModelThinkingChange}
-            modelSelectorOverlay={modelSelectorOverlay}
-            permissionMode={permissionMode}
-            permissionModes={permissionModes}
-            onPermissionModeChange={onPermissionModeChange}
-            contextUsage={contextUsage}
-            contextCompaction={contextCompaction}
-            showContextGauge={showContextGauge}
-          />
+          <ComposerToolbar {...toolbar} disabled={disabled} onFiles={attachPicked} />
           {(isStreaming || queueing) && canSubmit && (
             <ComposerKeyboardHint canSteer={isStreaming && steeringSupported} keyBinding={keyBinding} />
           )}

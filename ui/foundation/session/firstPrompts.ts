@@ -5,18 +5,7 @@ import { hasDraft, updateKnownSession, updateSession } from './sessionRecord';
 import { withMovedDraft } from './steering';
 import type { SessionStoreActions, SessionViewState } from './types';
 
-type FirstPromptActions = Pick<
-  SessionStoreActions,
-  | 'startComposingNew'
-  | 'submitFirstPrompt'
-  | 'showFirstPrompt'
-  | 'hideFirstPrompt'
-  | 'stopFirstPrompt'
-  | 'returnFirstPrompt'
-  | 'forgetFirstPrompt'
->;
-
-export function firstPromptActions({ getState, setState }: StoreAccess): FirstPromptActions {
+export function firstPromptActions({ getState, setState }: StoreAccess) {
   const change = (draftId: string, apply: (draft: SessionViewState) => SessionViewState) =>
     setState((state) => updateKnownSession(state, draftId, apply));
   const find = (promptId: string) => getState().firstPrompts.find(({ id }) => id === promptId);
@@ -81,5 +70,5 @@ export function firstPromptActions({ getState, setState }: StoreAccess): FirstPr
     },
     forgetFirstPrompt: (promptId) =>
       setState(({ firstPrompts }) => ({ firstPrompts: firstPrompts.filter(({ id }) => id !== promptId) })),
-  };
+  } satisfies Partial<SessionStoreActions>;
 }

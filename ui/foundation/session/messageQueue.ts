@@ -39,17 +39,7 @@ export function receiveQueue(store: StoreAccess, sessionId: string, stored: read
 
 const clamped = (index: number, { length }: readonly unknown[]): number => Math.min(Math.max(index, 0), length);
 
-type QueueActions = Pick<
-  SessionStoreActions,
-  | 'enqueueMessage'
-  | 'deleteQueuedMessage'
-  | 'popQueuedMessageForEdit'
-  | 'promoteQueuedMessage'
-  | 'restoreQueuedMessage'
-  | 'consumeQueueEditIndex'
->;
-
-export function messageQueueActions({ getState, setState }: StoreAccess): QueueActions {
+export function messageQueueActions({ getState, setState }: StoreAccess) {
   const change = (sessionId: string, changes: (session: SessionViewState) => Partial<SessionViewState>): void =>
     setState((state) => updateKnownSession(state, sessionId, (session) => ({ ...session, ...changes(session) })));
 
@@ -102,5 +92,5 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
         };
       }),
     consumeQueueEditIndex: (sessionId) => change(sessionId, () => ({ queueEditIndex: undefined })),
-  };
+  } satisfies Partial<SessionStoreActions>;
 }

@@ -42,9 +42,7 @@ export function completesCompaction(
   return reason === 'manual' || session.queuedMessages.some(({ queuedAt }) => queuedAt >= turnEndedAt);
 }
 
-type DrainActions = Pick<SessionStoreActions, 'restartQueueDrain' | 'authLoginSucceeded' | 'authReReadAuthenticated'>;
-
-export function queueDrainActions(store: StoreAccess): DrainActions {
+export function queueDrainActions(store: StoreAccess) {
   /** Makes a single update, and only if a session is waiting for sign-in. */
   const clearAuthPrompts = (matches: (id: string) => boolean = () => true) =>
     store.setState((state) => {
@@ -69,7 +67,7 @@ export function queueDrainActions(store: StoreAccess): DrainActions {
       Object.keys(store.getState().sessions).forEach(drainWhenIdle);
     },
     authReReadAuthenticated: () => clearAuthPrompts(),
-  };
+  } satisfies Partial<SessionStoreActions>;
 }
 
 /**
@@ -115,7 +113,8 @@ async function drainSend(
   token: symbol,
 ): Promise<'delivered' | 'dropped' | 'requeued'> {
   const { id, prompt, attachments, modelId, permissionMode } = message;
-  const { dropUndeliverableMessage, recoverBouncedDraft, addUserMessage, scope } = store.getState();
+  const { dropUndeliverableMessage, recoverBouncedDraft, restoreQueuedMessage, addUserMessage, scope } =
+    store.getState();
   const config = useSessionConfigStore.getState();
   const selected = config.modelTurnBySession[sessionId]?.selectedPair;
   const pair: ModelTurnPair = selected?.modelId === modelId ? selected : { modelId, thinkingLevel: null };
@@ -130,9 +129,9 @@ async function drainSend(
     if (holdsDrainWindow(sessionId, token))
       change(store, sessionId, { streamPhase: 'idle', streamStartedAt: undefined });
   };
-  const requeue = () => {
+  const requeueHead = () => {
     withdraw();
-    requeueHead(store, sessionId, message);
+    restoreQueuedMessage(sessionId, message, 0, true);
     return 'requeued' as const;
   };
 
@@ -145,7 +144,7 @@ async function drainSend(
       case 'refused':
         throw new Error(`queueDrain: send rejected by host for session ${sessionId}`);
       case 'aborted':
-        return requeue();
+        return requeueHead();
       case 'unsendable':
         // Sending it again would fail again, so the user has to change it.
         withdraw();
@@ -161,16 +160,6 @@ async function drainSend(
       return 'delivered';
     }
     console.error(`[queueDrain] drained send failed for ${sessionId}; requeuing at head:`, loggableError(error));
-    return requeue();
+    return requeueHead();
   }
-}
-
-function requeueHead(store: StoreAccess, sessionId: string, message: QueuedMessage): void {
-  const session = store.getState().sessions[sessionId];
-  if (!session) return;
-  const { queuedMessages, queueEditIndex } = session;
-  change(store, sessionId, {
-    queuedMessages: [message, ...queuedMessages],
-    ...(queueEditIndex !== undefined && { queueEditIndex: queueEditIndex + 1 }),
-  });
 }

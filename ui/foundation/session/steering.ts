@@ -67,7 +67,7 @@ export function steerAcknowledged(
 }
 
 /** Removes the bubbles of steers that the agent has never picked up. */
-function withoutPendingSteers(session: SessionViewState, steers: readonly string[]): SessionViewState {
+function removePendingSteerMessages(session: SessionViewState, steers: readonly string[]): SessionViewState {
   let remaining = session;
   for (const text of steers) {
     const bubble = findPendingSteerBubble(remaining, text);
@@ -79,13 +79,14 @@ function withoutPendingSteers(session: SessionViewState, steers: readonly string
 export const steerQueueDropped = (
   before: SessionViewState,
   { steering, attachments = [] }: MainEventOf<'steerQueueDropped'>,
-): SessionViewState => withRestoredDraft(withoutPendingSteers(before, steering), steering.join('\n'), attachments);
+): SessionViewState =>
+  withRestoredDraft(removePendingSteerMessages(before, steering), steering.join('\n'), attachments);
 
 export const streamCancelling = (
   before: SessionViewState,
   { steerPrompt = '', steerPrompts = [], attachments = [] }: MainEventOf<'streamCancelling'>,
 ): SessionViewState => ({
-  ...withoutPrompts(withRestoredDraft(withoutPendingSteers(before, steerPrompts), steerPrompt, attachments)),
+  ...withoutPrompts(withRestoredDraft(removePendingSteerMessages(before, steerPrompts), steerPrompt, attachments)),
   streamPhase: 'cancelling',
   awaitingResponse: false,
   ratableMessageId: undefined,

@@ -245,7 +245,7 @@ export interface SessionStoreActions {
   popQueuedMessageForEdit(sessionId: string, messageId: string): QueuedMessage | undefined;
   /** Removes the prompt from the queue, to steer the running turn with it. */
   promoteQueuedMessage(sessionId: string, messageId: string): QueuedMessage | undefined;
-  /** Undoes a failed promotion. */
+  /** Returns a prompt that could not be sent to its place in the queue. */
   restoreQueuedMessage(sessionId: string, message: QueuedMessage, index: number, editSlotShifted: boolean): void;
   consumeQueueEditIndex(sessionId: string): void;
   /** Continues the queue after a prompt could not be delivered. */
