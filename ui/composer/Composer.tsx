@@ -32,7 +32,7 @@ import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { RemoteFileError } from './attachFiles';
-import { AttachmentThumb } from './attachments';
+import { AttachmentThumbs } from './attachments';
 import { extractBugReportText, extractCompactInstructions } from './clientCommands';
 import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar, type ToolbarOptions } from './controls';
 import { ComposerAttachmentsContext } from './editor/chips/attachmentChips';
@@ -350,15 +350,7 @@ const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({
   if (imageAttachments.length === 0) return null;
   return (
     <div className="mb-2 flex max-h-30 shrink-0 flex-wrap items-center gap-2 overflow-x-hidden overflow-y-auto pt-1.5 pr-1.5 pb-0.5 low:max-h-14">
-      {imageAttachments.map((image, index) => (
-        <AttachmentThumb
-          key={image.path}
-          attachment={image}
-          number={index + 1}
-          lightboxImages={imageAttachments}
-          onRemove={onRemove}
-        />
-      ))}
+      <AttachmentThumbs images={imageAttachments} onRemove={onRemove} />
     </div>
   );
 });

@@ -28,24 +28,25 @@ interface AttachmentThumbProps extends Removable {
   number: number;
   size?: keyof typeof SIZES;
   /** The images that the user can browse in the lightbox. */
-  lightboxImages?: readonly FileAttachment[];
-  className?: string;
+  lightboxImages: readonly FileAttachment[];
 }
 
-export function AttachmentThumb({
-  attachment,
-  number,
-  size = 'md',
-  lightboxImages = [attachment],
-  onRemove,
-  className,
-}: AttachmentThumbProps) {
+interface AttachmentThumbsProps extends Pick<AttachmentThumbProps, 'size' | 'onRemove'> {
+  images: readonly FileAttachment[];
+}
+
+export const AttachmentThumbs = ({ images, ...options }: AttachmentThumbsProps) =>
+  images.map((image, index) => (
+    <AttachmentThumb key={image.path} attachment={image} number={index + 1} lightboxImages={images} {...options} />
+  ));
+
+function AttachmentThumb({ attachment, number, size = 'md', lightboxImages, onRemove }: AttachmentThumbProps) {
   const name = attachmentDisplayName(attachment);
   const src = isImageAttachment(attachment) ? attachmentImageSrc(attachment) : undefined;
   const [failedSrc, setFailedSrc] = useState<string>();
   const { box, badge } = SIZES[size];
   return (
-    <span className={cn('group relative inline-flex shrink-0', className)}>
+    <span className="group relative inline-flex shrink-0">
       {src && src !== failedSrc ? (
         <button
           type="button"

@@ -3,7 +3,7 @@ import { CornerDownRight, Paperclip, Pencil, Trash2 } from 'lucide-react';
 import type { QueuedMessage } from '@/shared/types/session';
 import { partitionAttachments } from '@/shared/utils/attachments';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
-import { AttachmentThumb } from '@/ui/composer/attachments';
+import { AttachmentThumbs } from '@/ui/composer/attachments';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
@@ -51,15 +51,7 @@ function QueuePillRow({
       <span title={prompt} className="min-w-0 flex-1 truncate">
         {prompt}
       </span>
-      {imageAttachments.map((image, index) => (
-        <AttachmentThumb
-          key={image.path}
-          attachment={image}
-          number={index + 1}
-          size="mini"
-          lightboxImages={imageAttachments}
-        />
-      ))}
+      <AttachmentThumbs images={imageAttachments} size="mini" />
       {textAttachments.length > 0 && (
         <span className="flex items-center gap-0.5 text-xs text-muted-foreground">
           <Paperclip aria-hidden className="size-3.5" />

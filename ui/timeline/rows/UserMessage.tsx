@@ -5,7 +5,7 @@ import { attachmentKey, partitionAttachments } from '@/shared/utils/attachments'
 import { stripLeadingImageReferenceTagManifest } from '@/shared/utils/imageReferences';
 import { stripLeadingImageReferenceManifest } from '@/ui/components/markdown/imageTokens';
 import { Markdown } from '@/ui/components/markdown/Markdown';
-import { AttachmentThumb, FileAttachmentPill } from '@/ui/composer/attachments';
+import { AttachmentThumbs, FileAttachmentPill } from '@/ui/composer/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { SelectionEnd } from '@/ui/foundation/kit/SelectionEnd';
 import { TimelineFade } from '../layout/TimelineFade';
@@ -65,14 +65,7 @@ export function UserMessage({
         >
           {imageAttachments.length > 0 && (
             <div className="flex flex-wrap gap-2">
-              {imageAttachments.map((image, index) => (
-                <AttachmentThumb
-                  key={image.path}
-                  attachment={image}
-                  number={index + 1}
-                  lightboxImages={imageAttachments}
-                />
-              ))}
+              <AttachmentThumbs images={imageAttachments} />
             </div>
           )}
           {shownText && (
