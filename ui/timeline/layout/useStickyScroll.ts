@@ -33,11 +33,6 @@ export function useStickyScroll(options: StickyScrollOptions): StickyScroll {
   const [scroller, ref] = useState<HTMLElement | null>(null);
   const follower = useRef<TailFollower>(null);
   const [showJumpToBottom, setShowJumpToBottom] = useState(false);
-  const [shownKey, setShownKey] = useState(resetKey);
-  if (shownKey !== resetKey) {
-    setShownKey(resetKey);
-    setShowJumpToBottom(false);
-  }
 
   useLayoutEffect(() => {
     if (!scroller) return undefined;

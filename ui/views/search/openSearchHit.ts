@@ -17,7 +17,7 @@ function reportOpenFailure(error: unknown): void {
   showToast('error', (error instanceof Error && error.message) || 'could not open session');
 }
 
-interface OpenSearch {
+interface OpenGuards {
   /** False once the user has closed this search. They may have begun another one since. */
   isOpen: RefObject<boolean>;
   /** Allows only one conversation to be opened at a time. */
@@ -26,7 +26,7 @@ interface OpenSearch {
   setBusyHit(harnessSessionId: string | undefined): void;
 }
 
-export async function openSearchHit(hit: SessionSearchHit, { isOpen, busy, setBusyHit }: OpenSearch): Promise<void> {
+export async function openSearchHit(hit: SessionSearchHit, { isOpen, busy, setBusyHit }: OpenGuards): Promise<void> {
   if (busy.current) return;
   busy.current = true;
   setBusyHit(hit.harnessSessionId);
