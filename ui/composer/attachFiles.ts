@@ -22,8 +22,8 @@ function sizeProblem({ name, size }: File): string | undefined {
 }
 
 /**
- * Stores one file. Data that isn't on disk gets the suggested name as its path. `id` identifies the file in the draft
- * until then.
+ * Stores one file. Data that isn't on disk gets the suggested name as its path. Until the file is stored, `id` identifies
+ * it in the draft.
  */
 export type AttachFile = (file: File, suggestedName: string, id: string) => Promise<Arrival>;
 

@@ -61,8 +61,9 @@ export const $getOutsideFiles = (): string[] =>
     .map((chip) => fileBaseName(chip.getPayload()));
 
 /**
- * Mentions an attached file where its island is, which disappears with the attachment. Without a path, the island moves to
- * the end, like any other. Returns whether the file is mentioned, which it isn't if the editor shows another draft.
+ * Mentions an attached file where its island is. The island disappears with the attachment. A file without a path can't be
+ * mentioned, so its island moves to the end, like any other. Returns whether the file is mentioned. If the editor shows
+ * another draft, it isn't.
  */
 export function insertFileChipIntoEditor(editor: LexicalEditor, attachmentId: string, path: string): boolean {
   const island = editor.read(() => $getChips().find((chip) => chip.getAttachmentId() === attachmentId));

@@ -22,8 +22,8 @@ const $isCaretAt = (offset: number): boolean =>
   $getSelection()?.isCollapsed() === true && $getSelectionStart() === offset;
 
 /**
- * Returns the node whose text begins at the position, which is after any file islands. If the position is in the middle of
- * a text node, this splits it.
+ * Returns the node whose text begins at this position. File islands have no text, so they stay before it. If the position
+ * is in the middle of a text node, this splits the node.
  */
 function $getNodeAt(offset: number): LexicalNode | undefined {
   let left = offset;
@@ -52,7 +52,7 @@ export function $insertAtCaret(chip: LexicalNode): void {
 export function $addSpacesAround(chip: LexicalNode): void {
   const start = getNodeOffsetInRoot(chip);
   const rest = $getSpacedTextAfter(chip);
-  // A caret that is after the next file's island has the same position in the text until the space is there.
+  // The space must already be there. Without it, a caret after the next file's island would have the same position.
   if ($isCaretAt(start + chip.getTextContentSize())) rest.select(1, 1);
   if (needsSeparatingSpace($getRoot().getTextContent().slice(0, start))) chip.insertBefore($createTextNode(' '));
 }

@@ -148,7 +148,8 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
       if (session === previous) continue;
       keepDraft(id, session);
       persistQueue(session, previous);
-      // The conversation brings the session's settings, but a prompt may be sent before. The list has its permission mode.
+      // The conversation brings the session's settings, but the user may send a prompt before it arrives. The list of
+      // sessions already has the permission mode.
       if (!previous) hydrateSession(id, findSessionByAnyId(id) ?? {}, { preserveExisting: true });
     }
   });
