@@ -97,7 +97,7 @@ function useCarriedChoices(store: ModeSessionStore, draftId: string): void {
     before.current = draftId;
     // This project may not have the same branch.
     const choices = left && !hasText(left) ? { ...left.choices, branch: undefined } : undefined;
-    store.setState(updateSession(state, draftId, (draft) => (hasText(draft) ? draft : { ...draft, choices })));
+    updateSession(store, draftId, (draft) => (hasText(draft) ? draft : { ...draft, choices }));
   }, [store, draftId]);
 }
 

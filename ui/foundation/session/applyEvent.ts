@@ -6,7 +6,7 @@ import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { changesOf } from '../stores/storeUpdates';
 import { closeDrainWindow } from './drainWindows';
 import { withoutConversation } from './loadedTranscript';
-import { receiveQueue, type StoreAccess } from './messageQueue';
+import { receiveQueue } from './messageQueue';
 import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
 import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
@@ -16,7 +16,7 @@ import * as steering from './steering';
 import * as tools from './toolCallEvents';
 import * as turn from './turnEvents';
 import { agentActivity, turnFailed } from './turnProblems';
-import type { SessionViewState } from './types';
+import type { SessionViewState, StoreAccess } from './types';
 
 type Applier<T extends MainEventType> = (session: SessionViewState, event: MainEventOf<T>) => SessionViewState;
 
@@ -90,7 +90,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
 
 function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<'loadMessages'>): void {
   const { getState, setState } = store;
-  if (event.isComplete) setState((state) => updateKnownSession(state, sessionId, withoutConversation));
+  if (event.isComplete) updateKnownSession(store, sessionId, withoutConversation);
   const session = getState().sessions[sessionId];
   useSessionConfigStore
     .getState()
@@ -107,9 +107,9 @@ function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<
   if (session?.isDrainDue && !isTurnLive(session)) maybeStartQueueDrain(store, sessionId);
 }
 
-function applyToRecord({ setState }: StoreAccess, sessionId: string, event: MainEvent): void {
+function applyToRecord(store: StoreAccess, sessionId: string, event: MainEvent): void {
   const apply = APPLIERS[event.type as keyof typeof APPLIERS] as Applier<MainEventType> | undefined;
-  if (apply) setState((state) => updateSession(state, sessionId, (session) => apply(session, event)));
+  if (apply) updateSession(store, sessionId, (session) => apply(session, event));
 }
 
 /** Call this while the list of sessions still contains the deleted session. */

@@ -6,11 +6,10 @@ import { ipc } from '../ipc';
 import { changesOf } from '../stores/storeUpdates';
 import { showToast } from '../toast';
 import { withEarlierMessages } from './loadedTranscript';
-import type { StoreAccess } from './messageQueue';
 import { loadMessages } from './sessionEvents';
 import { updateKnownSession } from './sessionRecord';
 import { settleRestoredCalls } from './toolCallEvents';
-import type { SessionViewState } from './types';
+import type { SessionViewState, StoreAccess } from './types';
 
 type LoadEvent = MainEventOf<'loadMessages'>;
 
@@ -35,17 +34,12 @@ function report(error: unknown): void {
 }
 
 /** Adds the earlier messages above the end, which is already on screen. */
-export function showEarlierMessages(
-  { getState, setState }: StoreAccess,
-  { earlierId = '', sessionId }: LoadEvent,
-): void {
-  const isWanted = () => getState().sessions[sessionId]?.earlierId === earlierId;
+export function showEarlierMessages(store: StoreAccess, { earlierId = '', sessionId }: LoadEvent): void {
+  const isWanted = () => store.getState().sessions[sessionId]?.earlierId === earlierId;
   /** Also called without items, so that the session stops waiting for them. */
   const finish = (items?: readonly TranscriptItem[]) => {
     if (!isWanted()) return;
-    setState((state) =>
-      updateKnownSession(state, sessionId, (session) => settleRestoredCalls(withEarlierMessages(session, items ?? []))),
-    );
+    updateKnownSession(store, sessionId, (session) => settleRestoredCalls(withEarlierMessages(session, items ?? [])));
   };
   readEarlier(earlierId, isWanted).then(finish, (error: unknown) => {
     report(error);

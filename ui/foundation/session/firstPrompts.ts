@@ -1,21 +1,19 @@
 // The first prompts of sessions that are still being created, which may take as long as a checkout.
 import { forgetSubmitted, keepSubmitted, takePromptId } from './drafts';
-import type { StoreAccess } from './messageQueue';
 import { hasDraft, updateKnownSession, updateSession } from './sessionRecord';
 import { withMovedDraft } from './steering';
-import type { SessionStoreActions, SessionViewState } from './types';
+import type { SessionStoreActions, StoreAccess } from './types';
 
-export function firstPromptActions({ getState, setState }: StoreAccess) {
-  const change = (draftId: string, apply: (draft: SessionViewState) => SessionViewState) =>
-    setState((state) => updateKnownSession(state, draftId, apply));
+export function firstPromptActions(store: StoreAccess) {
+  const { getState, setState } = store;
   const find = (promptId: string) => getState().firstPrompts.find(({ id }) => id === promptId);
 
   return {
     startComposingNew() {
       const { firstPrompts } = getState();
       // What is chosen in these composers was meant for the earlier prompts.
-      for (const { draftId, ownsComposer } of firstPrompts)
-        if (ownsComposer) change(draftId, (draft) => (hasDraft(draft) ? draft : { ...draft, choices: undefined }));
+      for (const { draftId } of firstPrompts.filter((prompt) => prompt.ownsComposer))
+        updateKnownSession(store, draftId, (draft) => (hasDraft(draft) ? draft : { ...draft, choices: undefined }));
       setState({
         activeSessionId: undefined,
         fallbackSessionId: undefined,
@@ -29,7 +27,7 @@ export function firstPromptActions({ getState, setState }: StoreAccess) {
       keepSubmitted(draftId, prompt);
       // The composer stays until the session can show the prompt, whatever events about the tabs arrive before that.
       setState(({ firstPrompts }) => ({ firstPrompts: [...firstPrompts, prompt], isComposingNew: true }));
-      change(draftId, (session) => ({ ...session, draft: '', attachments: [] }));
+      updateKnownSession(store, draftId, (session) => ({ ...session, draft: '', attachments: [] }));
       return prompt;
     },
     showFirstPrompt(promptId, sessionId) {
@@ -65,7 +63,7 @@ export function firstPromptActions({ getState, setState }: StoreAccess) {
       // The choices in its own composer may be newer.
       const choices = ownsComposer ? sessions[draftId]?.choices : returned.choices;
       const moved = { draft: prompt, attachments, choices };
-      setState((state) => updateSession(state, draftId, (draft) => withMovedDraft(draft, moved)));
+      updateSession(store, draftId, (draft) => withMovedDraft(draft, moved));
       forgetSubmitted(draftId, promptId);
     },
     forgetFirstPrompt: (promptId) =>

@@ -1,6 +1,5 @@
 // Prompts that wait for the running turn to end. The page owns the queue; the main process stores a copy in the
 // session's record, so that it survives a restart.
-import type { StoreApi } from 'zustand';
 import type { QueuedMessage } from '@/shared/types/session';
 import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
@@ -8,9 +7,7 @@ import { selectedSettings } from '../stores/sessionConfigStore';
 import { forgetSubmitted } from './drafts';
 import { updateKnownSession, updateSession } from './sessionRecord';
 import { withRestoredDraft } from './steering';
-import type { SessionStoreActions, SessionStoreState, SessionViewState } from './types';
-
-export type StoreAccess = Pick<StoreApi<SessionStoreState>, 'getState' | 'setState'>;
+import type { SessionStoreActions, SessionViewState, StoreAccess } from './types';
 
 /** Stores a queue that has changed. Until the stored one has arrived, it would be lost. */
 export function persistQueue({ sessionId, queuedMessages }: SessionViewState, before?: SessionViewState): void {
@@ -24,14 +21,12 @@ export function persistQueue({ sessionId, queuedMessages }: SessionViewState, be
 export function receiveQueue(store: StoreAccess, sessionId: string, stored: readonly QueuedMessage[] = []): void {
   const { isQueueKnown, queuedMessages = [] } = store.getState().sessions[sessionId] ?? {};
   if (isQueueKnown) return;
-  store.setState((state) =>
-    updateSession(state, sessionId, (session) => ({
-      ...session,
-      isQueueKnown: true,
-      isDrainDue: undefined,
-      queuedMessages: stored,
-    })),
-  );
+  updateSession(store, sessionId, (session) => ({
+    ...session,
+    isQueueKnown: true,
+    isDrainDue: undefined,
+    queuedMessages: stored,
+  }));
   // These were queued while the session's settings weren't known either.
   for (const message of queuedMessages)
     store.getState().enqueueMessage(sessionId, { ...message, ...selectedSettings(sessionId, message) });
@@ -39,9 +34,10 @@ export function receiveQueue(store: StoreAccess, sessionId: string, stored: read
 
 const clamped = (index: number, { length }: readonly unknown[]): number => Math.min(Math.max(index, 0), length);
 
-export function messageQueueActions({ getState, setState }: StoreAccess) {
+export function messageQueueActions(store: StoreAccess) {
+  const { getState } = store;
   const change = (sessionId: string, changes: (session: SessionViewState) => Partial<SessionViewState>): void =>
-    setState((state) => updateKnownSession(state, sessionId, (session) => ({ ...session, ...changes(session) })));
+    updateKnownSession(store, sessionId, (session) => ({ ...session, ...changes(session) }));
 
   /** Removes an entry. If the entry comes before the remembered edit position, that position moves up by one. */
   function removeFromQueue(

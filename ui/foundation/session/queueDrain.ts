@@ -10,9 +10,8 @@ import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { forgetSubmitted } from './drafts';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
 import { buildMessageInput } from './messageInput';
-import type { StoreAccess } from './messageQueue';
 import { hasDraft, updateKnownSession } from './sessionRecord';
-import type { SessionStoreActions, SessionViewState } from './types';
+import type { SessionStoreActions, SessionViewState, StoreAccess } from './types';
 
 /** The agent was stopped, or refused to answer. */
 const UNCLEAN_STOP_REASONS: readonly string[] = ['cancelled', 'refusal'];
@@ -102,8 +101,8 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
   });
 }
 
-const change = ({ setState }: StoreAccess, sessionId: string, changes: Partial<SessionViewState>): void =>
-  setState((state) => updateKnownSession(state, sessionId, (session) => ({ ...session, ...changes })));
+const change = (store: StoreAccess, sessionId: string, changes: Partial<SessionViewState>): void =>
+  updateKnownSession(store, sessionId, (session) => ({ ...session, ...changes }));
 
 /** Never rejects: a prompt that could not be sent returns to the front of the queue until the next attempt. */
 async function drainSend(

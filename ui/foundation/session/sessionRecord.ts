@@ -1,7 +1,8 @@
 // The record of one session in a session store: creating it, replacing it, and small helpers that read it.
+import { changesOf } from '../stores/storeUpdates';
 import { latestDraft } from './drafts';
 import { RowMap } from './rowMap';
-import type { SessionStoreValues, SessionViewState } from './types';
+import type { SessionStoreValues, SessionViewState, StoreAccess } from './types';
 
 export const emptySession = (id: string): SessionViewState => ({
   sessionId: id,
@@ -34,22 +35,14 @@ export function withSession(sessions: Sessions, id: string, change: Change = (se
   return after === before ? sessions : { ...sessions, [id]: after };
 }
 
-/** For a store's `set`: replaces one record, after creating it if it is missing. */
-export function updateSession<S extends SessionStoreValues>(
-  state: S,
-  id: string,
-  change?: Change,
-): S | Pick<S, 'sessions'> {
-  const sessions = withSession(state.sessions, id, change);
-  return sessions === state.sessions ? state : { sessions };
-}
+/** Replaces the record of a session, after creating it if it is missing. */
+export const updateSession = ({ setState }: StoreAccess, id: string, change?: Change): void =>
+  setState((state) => changesOf(state, { sessions: withSession(state.sessions, id, change) }));
 
 /** Like `updateSession`, but does nothing if the store doesn't contain the session. */
-export const updateKnownSession = <S extends SessionStoreValues>(
-  state: S,
-  id: string,
-  change: Change,
-): S | Pick<S, 'sessions'> => (state.sessions[id] ? updateSession(state, id, change) : state);
+export function updateKnownSession(store: StoreAccess, id: string, change: Change): void {
+  if (store.getState().sessions[id]) updateSession(store, id, change);
+}
 
 export const activeSession = ({
   sessions,

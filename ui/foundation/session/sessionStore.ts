@@ -28,7 +28,7 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
     const access = { setState, getState };
     /** Changes a session that the store contains. Nothing happens if `apply` returns the record unchanged. */
     const change = (sessionId: string, apply: (session: SessionViewState) => SessionViewState) =>
-      setState((state) => updateKnownSession(state, sessionId, apply));
+      updateKnownSession(access, sessionId, apply);
 
     return {
       scope,
@@ -84,14 +84,14 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
         const from = getState().sessions[fromId];
         if (!from || !hasDraft(from)) return;
         if (!hasDraft(latestDraft(toId))) movePromptId(fromId, toId);
-        setState((state) => updateSession(state, toId, (session) => withMovedDraft(session, from)));
+        updateSession(access, toId, (session) => withMovedDraft(session, from));
         change(fromId, (session) => ({ ...session, draft: '', attachments: [] }));
       },
       choose: (draftId, choices) =>
         change(draftId, (session) => ({ ...session, choices: { ...session.choices, ...choices } })),
 
       addUserMessage: (sessionId, text, options) => {
-        setState((state) => updateSession(state, sessionId, (session) => withUserMessage(session, text, options)));
+        updateSession(access, sessionId, (session) => withUserMessage(session, text, options));
         return getState().sessions[sessionId]!.timeline.at(-1)!.id;
       },
       dropUndeliverableMessage: (sessionId, messageId) =>
@@ -156,9 +156,7 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
   void lateDrafts.then((prompts) => {
     for (const { composer, text, attachments } of prompts) {
       if (!composer.startsWith(newSessionDraftId(scope, '')) && !store.getState().sessions[composer]) continue;
-      store.setState((state) =>
-        updateSession(state, composer, (session) => withRestoredDraft(session, text, attachments)),
-      );
+      updateSession(store, composer, (session) => withRestoredDraft(session, text, attachments));
     }
     for (const [id, session] of Object.entries(store.getState().sessions)) keepDraft(id, session);
   });

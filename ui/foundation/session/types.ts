@@ -1,5 +1,6 @@
 // The contents of a session store: one `SessionViewState` for each session that the page has used, and the rows of its
 // timeline. Records are immutable, so every change replaces them.
+import type { StoreApi } from 'zustand';
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -310,3 +311,4 @@ export interface SessionStoreActions {
 }
 
 export type SessionStoreState = SessionStoreValues & SessionStoreActions;
+export type StoreAccess = Pick<StoreApi<SessionStoreState>, 'getState' | 'setState'>;

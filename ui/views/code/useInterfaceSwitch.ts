@@ -23,18 +23,16 @@ const codeStore = () => streamStoreForScope('code');
 async function leaveChat(sessionId: string): Promise<void> {
   await ipc.cancelAcpSession(sessionId).catch(() => {});
   await ipc.invalidateAcpSession(sessionId).catch(() => {});
-  codeStore().setState((state) =>
-    updateKnownSession(state, sessionId, (session) => ({
-      ...session,
-      streamPhase: 'idle',
-      awaitingResponse: false,
-    })),
-  );
+  updateKnownSession(codeStore(), sessionId, (session) => ({
+    ...session,
+    streamPhase: 'idle',
+    awaitingResponse: false,
+  }));
 }
 
 async function leaveTerminal(sessionId: string): Promise<void> {
   // Any error is older than what was said in the terminal. It may even ask the user to switch to the chat.
-  codeStore().setState((state) => updateKnownSession(state, sessionId, (chat) => ({ ...chat, error: undefined })));
+  updateKnownSession(codeStore(), sessionId, (chat) => ({ ...chat, error: undefined }));
   await ipc.terminalClose(sessionId, cliPtyKey(sessionId)).catch(failWith('Failed to connect to chat.'));
   // Load the conversation again, because the agent's log now contains what was said in the terminal.
   await ipc.requestTabState('code').catch(failWith('Failed to load chat messages.'));

@@ -25,7 +25,7 @@ async function compose(value: string, attachments: readonly FileAttachment[] = [
   const useShown = create(() => ({ draftKey: id }));
   const set = ({ draftKey = id, ...draft }: Partial<Draft> & { draftKey?: string }) =>
     act(async () => {
-      store.setState((state) => updateSession(state, draftKey, (session) => ({ ...session, ...draft })));
+      updateSession(store, draftKey, (session) => ({ ...session, ...draft }));
       useShown.setState({ draftKey });
     });
   await set({ draft: value, attachments });

@@ -34,7 +34,7 @@ export function testSession(id = `session-${++sessions}`) {
 /** The draft for a new session, as its composer stores it. */
 export function newSessionDraft(store: ModeSessionStore, projectId?: string) {
   const id = newSessionDraftId(store.getState().scope, projectId);
-  store.setState((state) => updateSession(state, id));
+  updateSession(store, id);
   return {
     id,
     read: () => store.getState().sessions[id]!.draft,
