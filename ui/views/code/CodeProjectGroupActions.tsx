@@ -5,7 +5,6 @@ import { focusConversation } from '@/ui/foundation/kit/returnFocus';
 import { ProjectOptions } from '../projects/ProjectOptions';
 import { WITH_SECTION } from '../sessions/SessionSidebar';
 import type { CodeProjectGroup } from './projectGroups';
-import { removeProject } from './removeProject';
 
 interface CodeProjectGroupActionsProps {
   group: CodeProjectGroup;
@@ -17,7 +16,6 @@ export const CodeProjectGroupActions = ({ group, onNewSession }: CodeProjectGrou
     <ProjectOptions
       project={{ id: group.projectId, label: group.label }}
       canRename={!group.isDefault}
-      onDelete={removeProject}
       className={WITH_SECTION}
     />
     <IconButton

@@ -360,6 +360,12 @@ it('says that a new conversation is starting until there is something to show', 
   expect(isStarting()).toBe(false);
 });
 
+async function chooseToDelete(projectId: string): Promise<void> {
+  const menu = screen.getByRole('button', { name: `Project options for ${projectId}` });
+  await act(async () => void fireEvent.keyDown(menu, { key: 'Enter' }));
+  await act(async () => screen.getByRole('menuitem', { name: 'Delete project' }).click());
+}
+
 it('deletes a project with its sessions, and shows the first remaining session', async () => {
   let fail = true;
   answers.deleteProject = (id: string) => {
@@ -374,9 +380,7 @@ it('deletes a project with its sessions, and shows the first remaining session',
   sessions = [session('one', 'shop', inWorktree), session('two', 'home', inWorktree)];
   await show();
   await open('one');
-  const menu = screen.getByRole('button', { name: 'Project options for shop' });
-  await act(async () => void fireEvent.keyDown(menu, { key: 'Enter' }));
-  await act(async () => screen.getByRole('menuitem', { name: 'Delete project' }).click());
+  await chooseToDelete('shop');
   const confirm = () => act(async () => screen.getByRole('button', { name: 'Delete project' }).click());
   // The dialog opens only after the menu has closed.
   await screen.findByText('Deleting this project will destroy 3 uncommitted files.');
@@ -389,4 +393,20 @@ it('deletes a project with its sessions, and shows the first remaining session',
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'all' });
   expect(active()).toBe('two');
   expect(callsOf('openSession').at(-1)![0]).toBe('two');
+});
+
+it('keeps the composer of a new session that the user begins while a project is being deleted', async () => {
+  let finish = () => {};
+  answers.deleteProject = () => new Promise<void>((resolve) => (finish = resolve));
+  sessions = [session('one'), session('two', 'home')];
+  await show();
+  await open('one');
+  await chooseToDelete('shop');
+  await click('Delete project');
+  await act(async () => void fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' }));
+  await click('New session');
+  projects = projects.filter(({ id }) => id !== 'shop');
+  emit({ type: 'sessionMetasChanged', sessions: [sessions[1]!] });
+  await act(async () => finish());
+  expect([active(), composer() !== null]).toEqual([undefined, true]);
 });

@@ -11,18 +11,17 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { useMenuChoice } from '@/ui/foundation/kit/useMenuChoice';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { DeleteProjectDialog } from './DeleteProjectDialog';
+import { removeProject } from './removeProject';
 import { type ProjectRef, RenameProjectDialog } from './RenameProjectDialog';
 
 interface ProjectOptionsProps {
   project: ProjectRef;
   /** False for the default project, whose name is fixed. */
   canRename: boolean;
-  /** Deletes the project, and shows something else if it was on screen. */
-  onDelete(id: string): Promise<void>;
   className?: string;
 }
 
-export function ProjectOptions({ project, canRename, onDelete, className }: ProjectOptionsProps) {
+export function ProjectOptions({ project, canRename, className }: ProjectOptionsProps) {
   const [dialog, setDialog] = useState<'rename' | 'delete'>();
   const close = () => setDialog(undefined);
   const { button, choose, onCloseAutoFocus } = useMenuChoice();
@@ -63,7 +62,7 @@ export function ProjectOptions({ project, canRename, onDelete, className }: Proj
           project={project}
           onCancel={close}
           onConfirm={async (id) => {
-            await onDelete(id);
+            await removeProject(id);
             close();
           }}
         />

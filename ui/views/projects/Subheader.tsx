@@ -17,12 +17,6 @@ const showProject = (projectId: string): void => show({ view: 'project', project
 const ALL = '';
 const tabElementId = (id: string): string => `project-tab-${id}`;
 
-async function deleteProject(id: string): Promise<void> {
-  await useProjectStore.getState().deleteProject(id);
-  const { activeProject } = useSessionUiStore.getState();
-  if (activeProject.view === 'project' && activeProject.projectId === id) show({ view: 'all' });
-}
-
 export function Subheader() {
   const projects = useProjectStore((state) => state.projects);
   const activeProject = useSessionUiStore((state) => state.activeProject);
@@ -105,6 +99,6 @@ const ProjectTab = ({ project, active, isDefault }: ProjectTabProps) => (
     active={active}
     onClick={() => showProject(project.id)}
     icon={isDefault ? <House className="size-3.5" /> : undefined}
-    menu={<ProjectOptions project={project} canRename={!isDefault} onDelete={deleteProject} />}
+    menu={<ProjectOptions project={project} canRename={!isDefault} />}
   />
 );
