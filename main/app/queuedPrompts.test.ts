@@ -154,6 +154,20 @@ it('is not sent if the agent refuses the mode that the user chooses for it, but 
   expect(await session()).toEqual(unchanged);
 });
 
+it('is not sent either if it was just typed, and the agent refuses the mode chosen for it', async () => {
+  const gate = gateIn(dir());
+  setAnswer({ gate: gate.file, error: { code: -32602, message: 'Not today' } });
+  const refused = expect(choose('yolo')).rejects.toThrow('Not today');
+  await whenReceived('yolo');
+  const sent = send('Next', 'yolo');
+  await expect.poll(() => main.root.acpHandler.restartGate.count('startingSends')).toBe(1);
+  setScript({});
+  gate.open();
+  await refused;
+  expect(await sent).toBe('refused');
+  expect([received(), agent(), await session()]).toEqual([['yolo'], ['default', OWN], unchanged]);
+});
+
 it('leaves nothing behind if it is stopped while the agent is changing its settings', async () => {
   const answers = holdAnswers();
   const { sent } = sendQueued('yolo');

@@ -222,13 +222,13 @@ export class SessionSettings {
   private async revert<Key extends Name>({ name, sessionId, ...choice }: Choice<Key>, error: unknown): Promise<void> {
     const { acpHandler, sessionStore } = this.deps;
     const { inForce, apply } = SETTINGS[name];
-    const prompt = sessionStore.promptSettings.get(sessionId);
-    if (prompt && choice.promptBefore) {
-      prompt[name] = choice.promptBefore;
-      if (!this.pendingSends.turnOf(sessionId)) prompt.refusal = { name, error };
-    }
     const state = acpHandler.getSessionState(sessionId);
     const before = choice.before ?? (state ? inForce(state) : undefined);
+    const prompt = sessionStore.promptSettings.get(sessionId);
+    if (prompt?.[name] === choice.value) {
+      prompt[name] = choice.promptBefore ?? before ?? choice.value;
+      if (!this.pendingSends.turnOf(sessionId)) prompt.refusal = { name, error };
+    }
     const wanted = prompt?.[name] ?? before;
     // An agent that hasn't answered may still apply the choice.
     if (state && wanted && state[name] !== wanted) apply(acpHandler, state.acpSessionId, wanted).catch(() => {});
