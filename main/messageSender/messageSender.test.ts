@@ -806,15 +806,18 @@ describe('a setting that changes during a turn', () => {
     const sent = send(heldTurn(gate));
     await when('streamToken');
     const modelId = MODELS.at(-1)!.id;
-    await Promise.all([
+    const changes = [
       fixture.store.rename(fixture.session.id, 'My own title'),
       fixture.store.update(fixture.session.id, { pinned: true }),
       fixture.sender.setModel(modelId, fixture.session.id),
       fixture.sender.setPermissionMode('yolo', fixture.session.id),
       fixture.sender.setPermissionMode('plan', fixture.session.id),
-    ]);
-    // The page already shows its latest choice, so it must not return to an earlier one.
-    expect(eventsOf('permissionModeChanged')).toMatchObject([{ permissionMode: 'plan' }]);
+    ];
+    // Choices are confirmed before they are stored. Later, the page could already show a newer one.
+    const confirmed = [{ permissionMode: 'yolo' }, { permissionMode: 'plan' }];
+    expect(eventsOf('permissionModeChanged')).toMatchObject(confirmed);
+    await Promise.all(changes);
+    expect(eventsOf('permissionModeChanged')).toMatchObject(confirmed);
     gate.open();
     await sent;
     const changed = { title: 'My own title', pinned: true, permissionMode: 'plan' };

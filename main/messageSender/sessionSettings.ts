@@ -177,6 +177,8 @@ export class SessionSettings {
     }
     const choice = { name, value, sessionId, before, promptBefore };
     latest.set(sessionId, choice);
+    // The page already shows the choice. If this event came later, it could replace a newer one there.
+    this.deps.pageMessenger.post(SETTINGS[name].event(sessionId, value));
     const changed = this.change(choice);
     this.changes.enqueue(sessionId, () => changed).catch(() => {});
     try {
@@ -191,7 +193,7 @@ export class SessionSettings {
   private async change<Key extends Name>(choice: Choice<Key>): Promise<void> {
     const { name, value, sessionId } = choice;
     const { acpHandler, pageMessenger, sessionStore } = this.deps;
-    const { operation, chosen, store, apply, event } = SETTINGS[name];
+    const { operation, chosen, store, apply } = SETTINGS[name];
     const record = await sessionStore.get(sessionId);
     if (!record) {
       log.warn(`${operation}: session ${sessionId} not found`);
@@ -203,8 +205,6 @@ export class SessionSettings {
     let state: SessionState | null = null;
     try {
       await store(sessionStore, sessionId, value);
-      // The page already shows the latest choice, so it must not return to an earlier one.
-      if (latest() === choice) pageMessenger.post(event(sessionId, value));
       state = acpHandler.getSessionState(sessionId);
       if (state) await apply(acpHandler, state.acpSessionId, value);
     } catch (error) {
