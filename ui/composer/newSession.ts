@@ -49,8 +49,7 @@ export function useNewSession(scope: SessionScope) {
   const hasWorktree = problem === undefined && (isRemote || isWorktree);
   // In the user's own checkout, the branch must stay unless the user has picked another one. This page may not know yet
   // that it has changed.
-  const shownRef = hasWorktree ? git?.baseRef : undefined;
-  const baseRef = shownRef ?? choices?.branch ?? CHECKED_OUT;
+  const baseRef = (hasWorktree && git ? git.baseRef : choices?.branch) ?? CHECKED_OUT;
 
   return {
     ...project,

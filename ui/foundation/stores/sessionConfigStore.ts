@@ -251,7 +251,7 @@ function reduce(state: SessionConfigState, event: SessionConfigEvent): Partial<S
   }
 }
 
-export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
+export const useSessionConfigStore = create<SessionConfigState>()((set, get) => ({
   ...INITIAL_SESSION_CONFIG_STORE_STATE,
 
   previewModelTurnPair: (sessionId, currentPair, selectedPair) =>
@@ -300,12 +300,9 @@ export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
         permissionModeBySession: hydrated(state.permissionModeBySession, permissionMode),
       });
     }),
-  setSessionModel: (sessionId, modelId) =>
-    set((state) => changesOf(state, { modelBySession: withEntry(state.modelBySession, sessionId, modelId) })),
-  setSessionPermissionMode: (sessionId, mode) =>
-    set((state) =>
-      changesOf(state, { permissionModeBySession: withEntry(state.permissionModeBySession, sessionId, mode) }),
-    ),
+  setSessionModel: (sessionId, modelId) => get().applyEvent({ type: 'modelChanged', sessionId, modelId }),
+  setSessionPermissionMode: (sessionId, permissionMode) =>
+    get().applyEvent({ type: 'permissionModeChanged', sessionId, permissionMode }),
 }));
 
 /** Returns the user's latest choices for the session, or `defaults` where there are none. */
