@@ -1,26 +1,19 @@
 // The composer below a conversation that the user can only read.
-import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import { Composer } from '@/ui/composer/Composer';
+import type { ToolbarOptions } from '@/ui/composer/controls';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import type { SessionViewState } from '@/ui/foundation/session/types';
 import { useConfig } from '@/ui/foundation/useConfig';
 
-export interface ReadOnlyComposerProps {
+export interface ReadOnlyComposerProps extends Pick<
+  ToolbarOptions,
+  'model' | 'models' | 'permissionMode' | 'permissionModes'
+> {
   session: SessionViewState;
-  model?: string;
-  models?: readonly ModelInfo[];
-  permissionMode?: string;
-  permissionModes?: readonly PermissionModeInfo[];
 }
 
-export function ReadOnlyAgentTimelineComposer({
-  session,
-  model,
-  models,
-  permissionMode,
-  permissionModes,
-}: ReadOnlyComposerProps) {
+export function ReadOnlyAgentTimelineComposer({ session, model, permissionMode, ...offered }: ReadOnlyComposerProps) {
   const scope = useSessionScope();
   const { codeDefaults, chatDefaults } = useConfig();
   const defaults = resolveModeDefaults(scope, codeDefaults, chatDefaults);
@@ -34,9 +27,8 @@ export function ReadOnlyAgentTimelineComposer({
       canSubmit={false}
       disabled
       model={model ?? defaults.model}
-      models={models}
       permissionMode={permissionMode ?? defaults.permissionMode}
-      permissionModes={permissionModes}
+      {...offered}
       contextUsage={session.usage}
       showContextGauge
     />
