@@ -31,7 +31,6 @@ interface AdoptedRun {
   stream?: StreamReader;
   /** The agent's latest message, which its log doesn't contain yet. */
   reply?: { role: 'assistant'; content: string; messageId: string };
-  stopReason?: string;
   /** Ends the turn when the agent is quiet. Unset if the end will be reported. */
   idleTimer?: NodeJS.Timeout;
   /** When the timer last fired, the agent was quiet but busy, for example with a long tool call. */
@@ -75,9 +74,7 @@ export class AgentRunStreamer implements RunBoundary {
 
   onRunEnd(sessionId: string, stopReason?: string): void {
     const run = this.runs.get(sessionId);
-    if (!run) return;
-    run.stopReason = stopReason;
-    void this.settle(run);
+    if (run) void this.settle(run, stopReason);
   }
 
   /** Shows that the agent is working, unless the page already does. */
@@ -160,8 +157,8 @@ export class AgentRunStreamer implements RunBoundary {
     }
   }
 
-  private async settle(run: AdoptedRun): Promise<void> {
-    const { sessionId, aborted, stopReason } = run;
+  private async settle(run: AdoptedRun, stopReason?: string): Promise<void> {
+    const { sessionId, aborted } = run;
     if (this.runs.get(sessionId) !== run) return;
     const { pageMessenger, sessionStatusPolicy, pendingSends, steers } = this.deps;
     this.runs.delete(sessionId);

@@ -93,12 +93,12 @@ export class MessageSender {
 
   /** Like `isStreaming`, but also true for a send that has not reached the agent yet. */
   isBusy(sessionId: string): boolean {
-    return this.pendingSends.get(sessionId) !== undefined || this.agentRuns.isStreaming(sessionId);
+    return this.busySessionIds.includes(sessionId);
   }
 
   /** True from the moment the page is notified of a turn's start until its end is fully recorded. */
   hasActiveTurnActivity(sessionId: string): boolean {
-    return this.pendingSends.isAnnounced(sessionId) || this.agentRuns.isStreaming(sessionId);
+    return this.streamingSessionIds.includes(sessionId);
   }
 
   /** Returns the events that show the pending permission requests again, oldest first: those of one session, or all. */
