@@ -146,6 +146,16 @@ it('sends a new page the queue of a working session with the last change of the 
   expect(conversation).toMatchObject({ sessionId: id, context: { queuedMessages: [queued] } });
 });
 
+it('also sends a new page the conversations of working sessions if the one on the screen cannot be read', async () => {
+  await sessionStatusPolicy.compactionStarted(ids[0]!, 'manual');
+  await sessionSwitch.switch(ids[1]!);
+  sessionSwitch.pageReplaced();
+  events = [];
+  vi.spyOn(sessionStore, 'get').mockRejectedValueOnce(new Error('no access'));
+  await expect(sessionSwitch.pull('chat')).rejects.toThrow('no access');
+  expect(shown()).toEqual(['loadMessages 0']);
+});
+
 it('sends the end of a long conversation first and the rest on request, if possible in whole turns', async () => {
   const id = ids[0]!;
   const reply = { role: 'assistant' as const, content: 'All done. '.repeat(10_000) };

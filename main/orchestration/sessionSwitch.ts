@@ -128,15 +128,18 @@ export class SessionSwitchService {
   /** Sends the active session of a mode to the page again, and then the other sessions that the page hasn't seen yet. */
   pull(scope: SessionScope): Promise<void> {
     const { sessionManager, sessionStore } = this.deps;
-    return this.enqueue(async () => {
+    const shown = this.enqueue(async () => {
       const id = sessionManager.activeSessionIdForScope(scope);
       const session = id === undefined ? null : await sessionStore.get(id);
       if (session) await this.present(session, false);
       emitTabState(this.deps, scope);
+    });
+    return this.enqueue(async () => {
       for (const sessionId of this.unseen) {
         const sent = sessionStore.get(sessionId).then((other) => other && this.sendConversation(other));
         await sent.catch((error: unknown) => log.warn({ sessionId }, 'could not load a running conversation', error));
       }
+      return shown;
     });
   }
 
