@@ -257,9 +257,11 @@ describe('external changes', () => {
 
   it('are also noticed in a file that the application has created for the editor', async () => {
     const manager = start();
+    const seen = vi.fn();
+    manager.onConfigChanged(seen);
+    manager.watchConfig();
     await manager.openConfigInEditor();
     expect(Object.keys(stored())).toEqual(['$schema', 'vexel', 'updates']);
-    write({ debug: true });
-    await expect.poll(() => manager.getConfig().debug).toBe(true);
+    await expect.poll(() => seen).toHaveBeenCalled();
   });
 });

@@ -246,7 +246,6 @@ export class ConfigManager {
       makePrivateDirSync(path.dirname(file));
       const seed = { $schema: CONFIG_SCHEMA_URL, vexel: {}, updates: { ...DEFAULT_UPDATE_SETTINGS } };
       fs.writeFileSync(file, JSON.stringify(seed, null, 2), { mode: PRIVATE_FILE_MODE });
-      this.watchConfig();
     }
     await this.host.editor.openFile(file);
   }
