@@ -192,6 +192,25 @@ it('never continues a text behind a dialog, not even from a list that the dialog
   expect(document.activeElement).toBe(option);
 });
 
+it('continues the text if the user types while a dialog fades out, whatever has the focus in it', () => {
+  render(
+    <>
+      <textarea defaultValue="Text" />
+      <div role="dialog" data-state="closed" tabIndex={-1}>
+        <input />
+      </div>
+    </>,
+  );
+  const dialog = screen.getByRole('dialog');
+  for (const focused of [dialog, dialog.querySelector('input')!]) {
+    screen.getByText('Text').focus();
+    fireEvent.pointerDown(document.body);
+    focused.focus();
+    fireEvent.keyDown(focused, { key: 'x' });
+    expect(document.activeElement).toBe(screen.getByText('Text'));
+  }
+});
+
 it('moves the focus to the new composer if another one was replaced while the dialog was open', async () => {
   const view = (composer: string, open: boolean) => (
     <main>

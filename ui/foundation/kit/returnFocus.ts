@@ -74,8 +74,9 @@ const textFor = (element: Element): Place | undefined =>
 
 /** A menu with a search field is a group too, but the text belongs to that field. */
 const GROUP = '[role="group"]:not([data-slot="dropdown-menu-content"])';
-/** What may have the focus although it ignores text. The last one is in a dialog that is fading out. */
-const IGNORES_TEXT = `body, button, a, ${GROUP}, [role="dialog"][data-state="closed"] *`;
+const FADING_DIALOG = '[role="dialog"][data-state="closed"]';
+/** What may have the focus although it ignores text. */
+const IGNORES_TEXT = `body, button, a, ${GROUP}, ${FADING_DIALOG}, ${FADING_DIALOG} *`;
 /** A space scrolls the conversation. */
 const IGNORES_LETTERS = `${IGNORES_TEXT}, [${CHAT_SCROLLER_ATTR}]`;
 
