@@ -115,7 +115,7 @@ export interface Operations {
 
   // Conversation
   send(message: MessageInput, context: SendContext, sessionId: string): SendOutcome;
-  steer(sessionId: string, steerPrompt: string, attachments?: FileAttachment[]): { status: string };
+  steer(sessionId: string, steerPrompt: string, attachments?: FileAttachment[], promptId?: string): { status: string };
   submitFeedback(sessionId: string, sentiment: 'positive' | 'negative', reason?: string): unknown;
   abort(sessionId: string): void;
   compactSession(sessionId: string, instructions?: string): CompactResult;
@@ -426,7 +426,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   copyPng: named('dataUrl'),
 
   send: named('message', 'context', 'sessionId'),
-  steer: named('sessionId', 'steerPrompt', 'attachments'),
+  steer: named('sessionId', 'steerPrompt', 'attachments', 'promptId'),
   submitFeedback: named('sessionId', 'sentiment', 'reason'),
   abort: named('sessionId'),
   compactSession: named('sessionId', 'instructions'),

@@ -5,6 +5,7 @@ import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { withDeadline } from '@/main/core/withDeadline';
 import { emitTabState } from '@/main/orchestration/sessionLists';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
+import { STEER_INJECTED } from '@/shared/acp/results';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import { newSessionSchema, permissionModeSchema, sessionScopeSchema, type Session } from '@/shared/types/session';
 import { deriveSessionTitle } from '@/shared/utils/sessions';
@@ -33,7 +34,12 @@ const sendSchema = z.object({
   }),
   sessionId: id,
 });
-const steerSchema = z.object({ sessionId: id, steerPrompt: id, attachments: attachmentsSchema });
+const steerSchema = z.object({
+  sessionId: id,
+  steerPrompt: id,
+  attachments: attachmentsSchema,
+  promptId: id.optional(),
+});
 const submitFeedbackSchema = z.object({
   sentiment: z.enum(['positive', 'negative']),
   reason: id.optional(),
@@ -75,11 +81,12 @@ export function messageHandlers(services: IpcServices): Handlers {
       countAttachments(message.attachments);
       const resolveCwd = (session: Session) => resolveSendCwd(services, session, context.projectId);
       const sent = messageSender.send(message, context, sessionId, resolveCwd);
-      return message.id === undefined ? sent : followPrompt(services, message.id, sent);
+      return followPrompt(services, message.id, sent, (outcome) => outcome === 'delivered');
     }),
-    steer: onWithAttachments(services, steerSchema, ({ sessionId, steerPrompt, attachments }) => {
+    steer: onWithAttachments(services, steerSchema, ({ sessionId, steerPrompt, attachments, promptId }) => {
       countAttachments(attachments);
-      return messageSender.steers.send(sessionId, steerPrompt, attachments);
+      const sent = messageSender.steers.send(sessionId, steerPrompt, attachments);
+      return followPrompt(services, promptId, sent, ({ status }) => status === STEER_INJECTED);
     }),
     compactSession: on(compactSessionSchema, async ({ sessionId, instructions }) => {
       // This has a time limit, because the session accepts no prompt while it opens, and the user can't stop it.

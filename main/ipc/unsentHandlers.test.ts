@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { sweepBlobs } from '@/main/app/startupMaintenance';
+import { EXT_STEERING_METHOD } from '@/shared/acp/vendor';
 import { MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import type { QueuedMessage } from '@/shared/types/session';
 import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
@@ -183,6 +184,29 @@ it('shows a prompt in the conversation while its agent starts, and returns it to
   expect(await main.next('steerQueueDropped')).toMatchObject({ sessionId: id, steering: ['Look'] });
   await main.next('loadMessages', ({ messages }) => messages.length === 0);
   expect(await main.ask('readUnsent')).toEqual([prompt(id, { attachments: [] })]);
+});
+
+it.each([
+  ['keeps a steer in the turn', {}, []],
+  ['returns a steer', { error: { code: -32602, message: 'No' } }, ['Look']],
+])('%s that its agent answers only after the page was reloaded', async (_, answer, returned) => {
+  const [turn, steer] = [gateIn(dir()), gateIn(dir())];
+  const main = await start({
+    replies: { Wait: [{ say: 'Working' }, { gate: turn.file }] },
+    methods: { [EXT_STEERING_METHOD]: { gate: steer.file, ...answer } },
+  });
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: 'Wait' }, context, id);
+  await main.next('streamToken');
+  main.tell('keepUnsent', prompt(id, { isSubmitted: true, attachments: [] }));
+  const steered = main.ask('steer', id, 'Look', [], 'p').catch(() => 'refused');
+  main.root.sessionSwitch.pageReplaced();
+  expect(await main.ask('readUnsent')).toEqual([]);
+  steer.open();
+  await steered;
+  turn.open();
+  await sent;
+  expect((await main.ask('readUnsent')).map(({ text }) => text)).toEqual(returned);
 });
 
 it('returns a steer to the next page if its agent ends while the page is being reloaded', async () => {

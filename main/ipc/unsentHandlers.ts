@@ -4,7 +4,6 @@ import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import { settledWithin } from '@/main/core/withDeadline';
 import { containsPrompt } from '@/main/sessions/sessionRecord';
-import type { SendOutcome } from '@/shared/types/message';
 import { isSessionId } from '@/shared/types/session';
 import { type UnsentPrompt, unsentPromptSchema } from '@/shared/types/unsentPrompt';
 import { isInTerminal } from '@/shared/utils/sessions';
@@ -40,6 +39,7 @@ async function returnSubmitted(services: IpcServices): Promise<void> {
   for (const prompt of unsentPrompts.list().toReversed()) {
     const { id, isSubmitted, sessionId } = prompt;
     if (!isSubmitted || messageSender.pendingPrompt(prompt.composer)?.messageId === id) continue;
+    if (messageSender.steers.has(prompt.composer, prompt.text)) continue;
     const created = sessionId === undefined ? undefined : sessionStore.findMetaSync(sessionId);
     // An agent in a terminal receives its first prompt when it starts.
     if ((created && isInTerminal(created)) || (await isInSession(services, prompt))) {
@@ -64,23 +64,25 @@ async function isInSession({ sessionStore }: IpcServices, { id, composer }: Unse
 }
 
 /**
- * Forgets a prompt once its turn has ended. If the prompt didn't reach the agent, the page that sent it returns it to
- * the composer. If that page is gone, this returns it to the next one.
+ * Forgets a prompt or steer once it has been sent. If it didn't reach the agent, the page that sent it returns it to the
+ * composer. If that page is gone, this returns it to the next one.
  */
-export async function followPrompt(
+export async function followPrompt<Outcome>(
   { sessionSwitch, unsentPrompts }: IpcServices,
-  id: string,
-  sent: Promise<SendOutcome>,
-): Promise<SendOutcome> {
+  id: string | undefined,
+  sent: Promise<Outcome>,
+  isDelivered: (outcome: Outcome) => boolean,
+): Promise<Outcome> {
   const { pageCount } = sessionSwitch;
-  let outcome: SendOutcome | undefined;
+  let hasArrived = false;
   try {
-    outcome = await sent;
+    const outcome = await sent;
+    hasArrived = isDelivered(outcome);
     return outcome;
   } finally {
-    const prompt = unsentPrompts.list().find((other) => other.id === id && other.isSubmitted);
-    if (outcome === 'delivered') unsentPrompts.forget(id);
-    else if (prompt && sessionSwitch.pageCount !== pageCount && !isAppQuitting()) {
+    const prompt = unsentPrompts.list().find((other) => other.id === id);
+    if (prompt && hasArrived) unsentPrompts.forget(prompt.id);
+    else if (prompt?.isSubmitted && sessionSwitch.pageCount !== pageCount && !isAppQuitting()) {
       sessionSwitch.returnPrompt(prompt);
     }
   }

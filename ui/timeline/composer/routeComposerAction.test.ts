@@ -102,7 +102,8 @@ it('steers a running turn only once, and never adds what is typed next', async (
   emit({ type: 'streamStart' });
   submit('steer');
   submit('steer');
-  expect([state(), made('steer')]).toEqual([{ draft: '', rows: ['Look right'], queue: [] }, [[id, 'Look right', []]]]);
+  expect(state()).toEqual({ draft: '', rows: ['Look right'], queue: [] });
+  expect(made('steer')).toEqual([[id, 'Look right', [], expect.any(String)]]);
   actions.setDraft(id, 'Next');
   settle.steer!.resolve({ status: 'injected' });
   emit({ type: 'steerAcknowledged', text: 'Look right' });

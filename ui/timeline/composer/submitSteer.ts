@@ -23,7 +23,7 @@ export async function submitSteer(
   const bubbleId = addUserMessage(sessionId, prompt, { steerPending: true });
   let status: string | undefined;
   try {
-    ({ status } = await ipc.steer(sessionId, prompt, []));
+    ({ status } = await ipc.steer(sessionId, prompt, [], id));
   } catch (error) {
     console.error('[steerSubmit] steer failed:', loggableError(error));
   }
