@@ -233,6 +233,13 @@ it.each([
   await queued?.end();
 });
 
+it('never gives the session a mode that the agent has chosen for itself', async () => {
+  await send('/script mode yolo', 'default');
+  expect(agent()).toEqual(['yolo', OWN]);
+  await main.ask('invalidateAcpSession', id);
+  expect(await session()).toEqual(unchanged);
+});
+
 it('uses the session’s model if its own is no longer offered', async () => {
   await sendQueued('default', 'retired').end();
   expect(received()).toEqual(['prompt']);

@@ -211,8 +211,6 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
       ...(snapshot.messages.length === 0 && { takenBack: withTakenBack(current, options.baselineMessageCount) }),
       lastUserPromptAt: snapshot.lastUserPromptAt,
       updatedAt: snapshot.updatedAt,
-      // What the agent has logged until now are this prompt's settings, which aren't always the user's latest choices.
-      chosenAt: { model: Date.now(), permissionMode: Date.now() },
       ...(current.scheduledRun &&
         snapshot.scheduledRun?.replied && { scheduledRun: { ...current.scheduledRun, replied: true } }),
     }));
@@ -231,6 +229,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   ): Promise<Session | null> {
     return this.mutateInQueue(id, { touch }, (record) => ({
       turnError,
+      // What the agent has logged until now are this turn's settings, which aren't always the user's latest choices.
+      chosenAt: { model: Date.now(), permissionMode: Date.now() },
       ...promptFields(record),
       messages: mergeTurnWindow(record.messages, messages, baselineMessageCount),
     }));
