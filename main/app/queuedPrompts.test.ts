@@ -240,6 +240,18 @@ it('never gives the session a mode that the agent has chosen for itself', async 
   expect(await session()).toEqual(unchanged);
 });
 
+it.each(['a compaction', 'a command'])(
+  '%s uses the mode that was chosen while the session was not open',
+  async (what) => {
+    await send('Hi', 'yolo');
+    await main.ask('invalidateAcpSession', id);
+    await choose('plan');
+    if (what === 'a compaction') await main.ask('compactSession', id);
+    else await main.ask('command', '/review');
+    expect(received().slice(2)).toEqual(what === 'a compaction' ? ['plan'] : ['plan', 'prompt']);
+  },
+);
+
 it('uses the session’s model if its own is no longer offered', async () => {
   await sendQueued('default', 'retired').end();
   expect(received()).toEqual(['prompt']);

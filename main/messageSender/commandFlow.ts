@@ -3,6 +3,7 @@ import { createLogger } from '@/main/core/logging';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { MessageSenderDeps } from './collaborators';
 import { getAndPersistSessionState, reportRefusal, sessionStartRequest } from './sessionBinding';
+import type { SessionSettings } from './sessionSettings';
 
 const log = createLogger('messageSender');
 
@@ -17,6 +18,7 @@ export interface Command {
 export async function runCommand(
   deps: MessageSenderDeps,
   isBusy: (sessionId: string) => boolean,
+  settings: Pick<SessionSettings, 'syncSessionConfig'>,
   { command, args, fallbackCwd }: Command,
 ): Promise<void> {
   const { acpHandler } = deps;
@@ -37,6 +39,7 @@ export async function runCommand(
       reportRefusal(deps, record.id, binding.refusal);
       return;
     }
+    await settings.syncSessionConfig(record.id);
     log.info({ sessionId: record.id }, 'sendCommand');
     // The user can't see the command's requests, so refuse them immediately instead of waiting forever.
     const requestHandler = acpHandler.createRequestHandler(({ approvalId }) => {

@@ -204,12 +204,15 @@ export class MessageSender {
 
   /** Opens the session's conversation in its agent, for an operation that isn't a prompt. */
   async open(session: Session, cwd: string): Promise<SessionStartResult> {
-    return this.deps.acpHandler.ensureSession(await sessionStartRequest(this.deps, session, cwd));
+    const result = await this.deps.acpHandler.ensureSession(await sessionStartRequest(this.deps, session, cwd));
+    // The agent may continue by itself, and doesn't know what the user has chosen while it didn't have the session open.
+    await this.settings.restore(session.id);
+    return result;
   }
 
   /** Runs a slash command in the session on the screen, without showing any of its output. Never fails. */
   sendCommand(command: string, args: string, fallbackCwd: string): Promise<void> {
-    return runCommand(this.deps, (sessionId) => this.isBusy(sessionId), { command, args, fallbackCwd });
+    return runCommand(this.deps, (id) => this.isBusy(id), this.settings, { command, args, fallbackCwd });
   }
 
   /** Stops the session's turn, even if it is still starting. Resolves when the agent has been asked to stop. */
