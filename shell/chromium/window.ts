@@ -148,7 +148,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     void this.readZoom();
     this.contentSize = { width, height };
     this.context.onAppearance(dark);
-    if (focused !== this.focused) {
+    // After a crash, the browser's error page takes the focus, and the pages that follow don't get it back by themselves.
+    if (this.focused && this.page.isCrashed()) this.focus();
+    else if (focused !== this.focused) {
       this.focused = focused;
       this.emit(focused ? 'focus' : 'blur', undefined);
     }

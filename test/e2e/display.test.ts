@@ -2,7 +2,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
-import { button, send, turnEnded, useChats } from './conversation';
+import { button, promptField, send, turnEnded, useChats } from './conversation';
 import { openDisplay, whyNoDisplay } from './display';
 
 const { start } = useChats();
@@ -41,4 +41,21 @@ it('moves the focus to a page whose address was typed, and opens its calendar ne
   const window = await display.windowAtPointer();
   await display.press('alt+Down');
   await expect.poll(display.windowAtPointer).not.toBe(window);
+});
+
+it('continues to receive what the user types after the page has crashed', async ({ skip }) => {
+  const obstacle = whyNoDisplay();
+  if (obstacle) skip(obstacle);
+  const display = await openDisplay();
+  const app = await start({}, { display: display.name });
+  await display.click(promptField(app.page));
+  await display.type('Hel');
+  await expect.poll(() => promptField(app.page).textContent()).toBe('Hel');
+  const crash = await app.page.context().newCDPSession(app.page);
+  void crash.send('Page.crash').catch(() => {});
+  await expect.poll(app.output).toContain('reloading renderer');
+  const page = await app.attach();
+  await promptField(page).and(page.locator(':focus')).waitFor();
+  await display.type('lo');
+  await expect.poll(() => promptField(page).textContent()).toBe('Hello');
 });
