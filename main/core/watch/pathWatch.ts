@@ -206,7 +206,6 @@ export class PathWatch {
 
   private watchFolder(folder: string): void {
     const onEvent = (kind: string, name: string | null) => {
-      countEvent();
       if (name === null) return this.beginAgain();
       const changed = path.join(folder, name);
       if (SEES_SUBFOLDERS && this.ignores(path.dirname(changed))) return;
@@ -222,7 +221,8 @@ export class PathWatch {
   private open(place: string, listener: fs.WatchListener<string>, recursive = false): fs.FSWatcher | undefined {
     if (this.isDisposed || this.rearmTimer) return undefined;
     try {
-      return fs.watch(place, { persistent: false, recursive }, listener).on('error', this.beginAgain);
+      const watcher = fs.watch(place, { persistent: false, recursive }, listener);
+      return watcher.on('change', countEvent).on('error', this.beginAgain);
     } catch (error) {
       // The system lets each user watch only so many folders.
       if (hasSystemCode(error, 'ENOSPC', 'EMFILE')) throw error;

@@ -69,6 +69,15 @@ it.each([
   await expect.poll(reported).toEqual([file]);
 });
 
+it('misses no change when so many files change next to the folder that the system drops events', async () => {
+  for (const file of ['a', 'b']) write(file);
+  await watch();
+  // Linux keeps 16,384 events for a busy process.
+  for (let count = 0; count < 10_000; count++) for (const file of ['a', 'b']) fs.chmodSync(at(file), 0o600);
+  write('project/src/late.ts');
+  await expect.poll(reported).not.toEqual([]);
+});
+
 it('reports what is behind links by the paths that the page uses, also after a link was changed', async () => {
   for (const build of ['build1', 'build2']) write(`checkout/${build}/assets/a.css`);
   write('checkout/.env');
