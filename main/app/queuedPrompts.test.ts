@@ -240,6 +240,19 @@ it('never gives the session a mode that the agent has chosen for itself', async 
   expect(await session()).toEqual(unchanged);
 });
 
+it('leaves the user’s mode in force if it is stopped while the session is being opened', async () => {
+  await main.ask('invalidateAcpSession', id);
+  await choose('plan');
+  const gate = gateIn(dir());
+  setScript({ methods: { 'session/load': { gate: gate.file } } });
+  const sent = send('Next', 'plan');
+  await expect.poll(() => main.root.acpHandler.restartGate.count('startingSends')).toBe(1);
+  await main.ask('abort', id);
+  expect(await sent).toBe('aborted');
+  gate.open();
+  await whenReceived('plan');
+});
+
 it.each(['a compaction', 'a command'])(
   '%s uses the mode that was chosen while the session was not open',
   async (what) => {

@@ -227,9 +227,9 @@ async function bootstrapSendSession(
     if (signal.aborted) return undefined;
     if (!isRemoteSession(record)) pending.allowRestarts = acpHandler.restartGate.hold('startingSends');
     const binding = await getAndPersistSessionState(deps, request);
-    if (!binding || signal.aborted) return undefined;
+    if (!binding) return undefined;
     if (binding.kind === 'remote') {
-      reportRefusal(deps, record.id, binding.refusal);
+      if (!signal.aborted) reportRefusal(deps, record.id, binding.refusal);
       return undefined;
     }
     const { state } = binding;
@@ -240,6 +240,7 @@ async function bootstrapSendSession(
     const models = { wanted, fallbacks: [getSessionModel(record), context.modelId, builtIn] };
     const replacement = await replaceRetiredModel(deps, record.id, state, models);
     if (replacement && config.modelId === wanted) config.modelId = replacement;
+    // Also after a stop, because the agent now has the session open, and may continue by itself.
     await settings.syncSessionConfig(record.id);
     return state;
   } catch (error) {
