@@ -7,12 +7,17 @@ import { openDisplay, whyNoDisplay } from './display';
 
 const { start } = useChats();
 
-const SITE = `<title>Travel</title><body style="margin: 0"><input type="date" autofocus>`;
+/** The field tells the server when it has the focus. */
+const SITE = `<title>Travel</title><body style="margin: 0"><input type="date" autofocus onfocus="fetch('/focused')">`;
 
 it('moves the focus to a page whose address was typed, and opens its calendar next to the field', async ({ skip }) => {
   const obstacle = whyNoDisplay();
   if (obstacle) skip(obstacle);
-  const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(SITE));
+  const requested: (string | undefined)[] = [];
+  const server = createServer(({ url }, response) => {
+    requested.push(url);
+    response.setHeader('content-type', 'text/html').end(SITE);
+  });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => {
     server.closeAllConnections();
@@ -34,6 +39,7 @@ it('moves the focus to a page whose address was typed, and opens its calendar ne
   await display.press('Return');
   await page.getByRole('tab', { name: 'Travel' }).waitFor();
   await page.locator('[data-view]:focus').waitFor({ state: 'attached' });
+  await expect.poll(() => requested).toContain('/focused');
 
   // The field is at the top left of the page, which is below the address.
   const { x, y } = (await address.boundingBox())!;
