@@ -127,6 +127,23 @@ it('does not end so many watches at once that the system drops the events of oth
   expect(most).toBeLessThan(16_384);
 });
 
+it('leaves time for other work while a program changes files without a pause', async () => {
+  const files = ['a', 'b'].map((name) => path.join(dir(), name));
+  for (const file of files) fs.writeFileSync(file, '');
+  let count = 0;
+  const change = () => fs.chmodSync(files[count++ % 2]!, 0o600);
+  const { watch } = fs;
+  vi.spyOn(fs, 'watch').mockImplementation(((place: string, options: object, listener: fs.WatchListener<string>) =>
+    watch(place, options, (kind, name) => {
+      listener(kind, name);
+      if (count < 50_000) change();
+    })) as typeof fs.watch);
+  await reporter.subscribeTo(dir(), { isIgnored: () => false });
+  change();
+  await expect.poll(() => count).toBeGreaterThan(1);
+  expect(count).toBeLessThan(20_000);
+});
+
 it('watches as little as possible on macOS, where each watch sees everything inside its folder', async () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   vi.resetModules();

@@ -46,12 +46,15 @@ const running = new Set<PathWatch>();
 let eventCount = 0;
 
 /** All events that are waiting arrive before the next immediate. */
-function countEvent(): void {
-  if (eventCount++ > 0) return;
-  setImmediate(() => {
-    if (eventCount >= MAX_WAITING_EVENTS) for (const watch of running) watch.beginAgain();
-    eventCount = 0;
-  });
+function countEvent(this: fs.FSWatcher): void {
+  if (eventCount++ === 0) {
+    setImmediate(() => {
+      if (eventCount >= MAX_WAITING_EVENTS) for (const watch of running) watch.beginAgain();
+      eventCount = 0;
+    });
+  }
+  // While other programs write without a pause, there is always one more event, and nothing else could run.
+  if (eventCount >= MAX_WAITING_EVENTS) this.close();
 }
 
 /**
