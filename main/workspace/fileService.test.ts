@@ -111,6 +111,21 @@ it('lists folders first, in alphabetical order, and links by the type of their t
   expect(await service.listDir(cwd, 'gone')).toEqual([]);
 });
 
+it('leaves time for other work while it lists a large folder', async () => {
+  for (let count = 0; count < 1000; count++) write(`${count}`, '');
+  const { stat } = fs.promises;
+  let running = 0;
+  let most = 0;
+  const stats = vi.spyOn(fs.promises, 'stat').mockImplementation((file) => {
+    most = Math.max(most, ++running);
+    return stat(file).finally(() => running--);
+  });
+  expect(await service.listDir(cwd)).toHaveLength(1000);
+  stats.mockRestore();
+  expect(most).toBeGreaterThan(0);
+  expect(most).toBeLessThan(1000);
+});
+
 it("never mistakes a file's name for the home folder, even if it is called $HOME", async () => {
   vi.spyOn(os, 'homedir').mockReturnValue(tempDir());
   fs.mkdirSync(path.join(cwd, '~/$HOME'), { recursive: true });

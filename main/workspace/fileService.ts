@@ -4,6 +4,7 @@ import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
+import { inBatches } from '@/main/core/inBatches';
 import { requireResponsiveFile, unresponsiveLinksIn } from '@/main/core/responsiveFolder';
 import { readRegularFile } from '@/main/core/openFile';
 import {
@@ -56,9 +57,7 @@ export class FileService {
       const found = await fs.readdir(dir, { withFileTypes: true });
       const links = found.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name);
       const unresponsive = new Set(await unresponsiveLinksIn(dir, links));
-      const entries = await Promise.all(
-        found.map((entry) => toDirEntry(cwd, dir, entry, unresponsive.has(entry.name))),
-      );
+      const entries = await inBatches(100, found, (entry) => toDirEntry(cwd, dir, entry, unresponsive.has(entry.name)));
       return entries.filter((entry) => entry !== undefined).sort(foldersFirst);
     } catch {
       return [];
