@@ -34,8 +34,7 @@ const sendSchema = z.object({
   }),
   sessionId: id,
 });
-const steerSchema = z.object({
-  sessionId: id,
+const steerSchema = sessionTargetSchema.extend({
   steerPrompt: id,
   attachments: attachmentsSchema,
   promptId: id.optional(),

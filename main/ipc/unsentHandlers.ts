@@ -74,16 +74,11 @@ export async function followPrompt<Outcome>(
   isDelivered: (outcome: Outcome) => boolean,
 ): Promise<Outcome> {
   const { pageCount } = sessionSwitch;
-  let hasArrived = false;
-  try {
-    const outcome = await sent;
-    hasArrived = isDelivered(outcome);
-    return outcome;
-  } finally {
-    const prompt = unsentPrompts.list().find((other) => other.id === id);
-    if (prompt && hasArrived) unsentPrompts.forget(prompt.id);
-    else if (prompt?.isSubmitted && sessionSwitch.pageCount !== pageCount && !isAppQuitting()) {
-      sessionSwitch.returnPrompt(prompt);
-    }
+  const hasArrived = await sent.then(isDelivered, () => false);
+  const prompt = unsentPrompts.list().find((other) => other.id === id);
+  if (prompt && hasArrived) unsentPrompts.forget(prompt.id);
+  else if (prompt?.isSubmitted && sessionSwitch.pageCount !== pageCount && !isAppQuitting()) {
+    sessionSwitch.returnPrompt(prompt);
   }
+  return sent;
 }
