@@ -24,7 +24,7 @@ const WATCHES_PATHS = process.platform === 'darwin';
 /** While 16,384 events are waiting for this process, Linux drops all further ones without saying so. */
 const MAX_WAITING_EVENTS = 16_000;
 
-/** So many watches begin or end within a few milliseconds. */
+/** This many watches begin or end without a pause, which takes a few milliseconds. */
 const GROUP_SIZE = 1000;
 
 /** As many as Linux follows. */
