@@ -208,11 +208,11 @@ export class SessionSwitchService {
     const { emit, messageSender, repeatStartProgress, sessionStatusPolicy } = this.deps;
     const { busySessionIds } = messageSender;
     const { compactions } = sessionStatusPolicy;
-    this.pageCount++;
     this.incomplete.clear();
     this.longConversations.clear();
-    // The page ignores events of sessions that it doesn't know.
-    emitSessionMetas(this.deps);
+    // The page ignores events of sessions that it doesn't know. At startup there are none yet, so the first page doesn't
+    // have to wait for this.
+    if (this.pageCount++ > 0) emitSessionMetas(this.deps);
     for (const sessionId of busySessionIds) {
       emit({ type: 'streamStart', sessionId });
       repeatStartProgress(sessionId);

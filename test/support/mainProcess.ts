@@ -86,6 +86,8 @@ export async function startMainProcess(
   });
   await runStartupMaintenance(root, shell.dialogs);
   await root.sessionManager.restoreTabState();
+  // The window opens its first page.
+  root.sessionSwitch.pageReplaced();
 
   const nextIndex = new Map<MainEventType, number>();
   return {
