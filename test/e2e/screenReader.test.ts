@@ -1,5 +1,5 @@
 // Tests working with the agent by keyboard, with only the information that a screen reader gets.
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { activate, hasFocus } from './keyboard';
 import { button, promptField, send, useChats } from './conversation';
@@ -73,9 +73,12 @@ it('names the speaker of each message and the new lines of a diff', async () => 
     );
 
   // Orca takes what is at the same height for one line, and would skip the text after the heading.
-  const top = async (target: Locator) => (await target.boundingBox())!.y;
-  const heading = page.getByRole('heading', { name: 'Vexel' }).last();
-  expect((await top(page.getByText('The fee is higher now.'))) - (await top(heading))).toBeGreaterThan(10);
+  // Measure both at once, because the conversation may still be scrolling.
+  const heading = await page.getByRole('heading', { name: 'Vexel' }).last().elementHandle();
+  const distance = await page
+    .getByText('The fee is higher now.')
+    .evaluate((text, above) => text.getBoundingClientRect().y - above!.getBoundingClientRect().y, heading);
+  expect(distance).toBeGreaterThan(10);
 });
 
 it('announces the result of a button that disappears', async () => {
