@@ -14,7 +14,7 @@ const newPage = async () => {
   };
 };
 
-it('opens an unsent draft after a reload, preferably the one that was open last', async () => {
+it('opens the draft that was open before a reload, but no other one', async () => {
   const { newSessionDraft, useCodeSessionStore, useLaunchProject } = await newPage();
   for (const projectId of ['shop', 'tools']) newSessionDraft(useCodeSessionStore, projectId).write('half a pro');
   const { result } = renderHook(() => useLaunchProject('code'));
@@ -24,5 +24,5 @@ it('opens an unsent draft after a reload, preferably the one that was open last'
     const { currentLaunchProjectId } = await newPage();
     seen.push(currentLaunchProjectId('code')!, currentLaunchProjectId('design')!);
   }
-  expect(seen).toEqual(['shop', 'first', 'tools', 'first', expect.stringMatching(/shop|tools/), 'first']);
+  expect(seen).toEqual(['shop', 'first', 'tools', 'first', 'first', 'first']);
 });

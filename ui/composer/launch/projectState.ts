@@ -1,5 +1,5 @@
-// The project in which a new session starts: the user's choice in the composer, or else the project that the lists
-// show.
+// The project in which a new session starts: the one that the user worked in or chose last, or else the project that the
+// lists show.
 import { z } from 'zod';
 import { create } from 'zustand';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
@@ -9,6 +9,7 @@ import { hasDraft } from '@/ui/foundation/session/sessionRecord';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { findSessionByAnyId } from '@/ui/foundation/stores/sessionDataStore';
 import { isSameProjectState, useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { keepStored, readStored } from '@/ui/foundation/storedRecord';
 
@@ -23,13 +24,11 @@ export function projectIdsWithDraft({ scope, sessions }: SessionStoreValues): re
   );
 }
 
-/** After a restart, the composer opens a project with an unsent draft, which would otherwise stay hidden. */
-function firstPick(scope: SessionScope): string | undefined {
-  const unsent = projectIdsWithDraft(streamStoreForScope(scope).getState());
-  return unsent.find((id) => id === lastPicks[scope]) ?? unsent[0];
-}
+/** After a restart, the composer opens its last project if it has an unsent draft. */
+const firstPick = (scope: SessionScope): string | undefined =>
+  projectIdsWithDraft(streamStoreForScope(scope).getState()).find((id) => id === lastPicks[scope]);
 
-/** For each mode, the project that the user chose or typed for. Changing the filter of the session lists resets it. */
+/** For each mode, the project of its new session. Changing the filter of the session lists resets it. */
 const usePicks = create<Partial<Record<SessionScope, string>>>()(() => ({
   code: firstPick('code'),
   design: firstPick('design'),
@@ -39,6 +38,14 @@ useSessionUiStore.subscribe(({ activeProject }, before) => {
   if (!isSameProjectState(activeProject, before.activeProject)) usePicks.setState({}, true);
 });
 
+/** Shows the composer for a new session in the given project, or else in that of the session on screen. */
+export function startComposing(scope: SessionScope, projectId?: string): void {
+  const state = streamStoreForScope(scope).getState();
+  const pick = projectId ?? findSessionByAnyId(state.activeSessionId)?.projectId;
+  if (pick) usePicks.setState({ [scope]: pick });
+  state.startComposingNew();
+}
+
 export const isLaunchProject = (projects: readonly Project[], projectId: string): boolean =>
   projectId === HOME_PROJECT_ID || projects.some(({ id }) => id === projectId);
 
@@ -46,11 +53,10 @@ export const isLaunchProject = (projects: readonly Project[], projectId: string)
 export function currentLaunchProjectId(scope: SessionScope): string | undefined {
   if (scope === 'chat') return undefined;
   const { projects } = useProjectStore.getState();
-  const pick = usePicks.getState()[scope];
-  if (pick !== undefined && isLaunchProject(projects, pick)) return pick;
   const { activeProject: filter } = useSessionUiStore.getState();
-  const shown = filter.view === 'project' && projects.find(({ id }) => id === filter.projectId);
-  const project = shown || projects.find(({ isDefault }) => !isDefault);
+  const wanted = [usePicks.getState()[scope], filter.view === 'project' && filter.projectId];
+  const known = wanted.find((id) => id && isLaunchProject(projects, id));
+  const project = projects.find(({ id, isDefault }) => (known ? id === known : !isDefault));
   return project && !project.isDefault ? project.id : HOME_PROJECT_ID;
 }
 

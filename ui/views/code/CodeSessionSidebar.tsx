@@ -2,6 +2,7 @@
 import { House, Plus } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
 import { projectGroupSectionKey } from '@/shared/utils/projects';
+import { startComposing } from '@/ui/composer/launch/projectState';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { CreateProjectModal } from '../projects/CreateProjectModal';
@@ -25,8 +26,6 @@ const buildCodeSections = (
   ARCHIVE_SECTION,
 ];
 
-const startComposing = (): void => useCodeSessionStore.getState().startComposingNew();
-
 export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, sessions }: CodeSessions) {
   const activeSessionId = useCodeSessionStore((state) => state.activeSessionId);
   const [isCreatingProject, setCreatingProject] = useState(false);
@@ -37,7 +36,7 @@ export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, s
     const groups = buildCodeProjectGroups(projects, sessions);
     const composeIn = (projectId: string) => {
       activateProject(projectId);
-      startComposing();
+      startComposing('code', projectId);
     };
     return {
       sections: buildCodeSections(groups, composeIn),
@@ -53,7 +52,7 @@ export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, s
       <SessionSidebar
         sections={sections}
         grouped={grouped}
-        header={<SessionHeader label="New session" isComposing={!activeSessionId} onStartComposing={startComposing} />}
+        header={<SessionHeader label="New session" />}
         navigationHeader={
           <div className="flex h-7.5 items-center pl-2 text-xs text-muted-foreground">
             <h2 className="flex-1">Projects</h2>

@@ -2,7 +2,7 @@
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
-import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { StoreApi } from 'zustand';
 import type { Project } from '@/shared/types/project';
 import type { SessionMeta } from '@/shared/types/session';
@@ -12,7 +12,7 @@ import { queryClient } from '@/ui/foundation/queryClient';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { lastActiveProjectByScope } from '@/ui/foundation/session/sessionStores';
-import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { newSessionDraft, stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
@@ -409,4 +409,45 @@ it('keeps the composer of a new session that the user begins while a project is 
   emit({ type: 'sessionMetasChanged', sessions: [sessions[1]!] });
   await act(async () => finish());
   expect([active(), composer() !== null]).toEqual([undefined, true]);
+});
+
+describe('the composer of a new session', () => {
+  const chosen = () => screen.getByRole('button', { name: /^Project: / }).textContent;
+  const choose = async (name: string) => {
+    fireEvent.keyDown(screen.getByRole('button', { name: /^Project: / }), { key: 'Enter' });
+    await act(async () => screen.getByRole('menuitem', { name: new RegExp(`^${name}`) }).click());
+  };
+  beforeEach(() => {
+    projects.push(project('tools'));
+    sessions = [session('one'), session('two', 'tools'), session('three', 'home')];
+    answers.requestTabState = () => route(tabState(sessions, 'two'));
+  });
+
+  it('opens in the project whose button was clicked, even if the user chose another one before', async () => {
+    await show();
+    await click('New session in shop');
+    await choose('Home');
+    expect(chosen()).toBe('Home');
+    await click('New session in shop');
+    expect(chosen()).toBe('shop');
+    await click('New session in Home');
+    expect(chosen()).toBe('Home');
+  });
+
+  it('opens in the project of the session on screen, however that was opened', async () => {
+    await show();
+    // This session was still open after a restart.
+    await click('New session');
+    expect(chosen()).toBe('tools');
+    await open('one');
+    await click('New session');
+    expect(chosen()).toBe('shop');
+    await choose('tools');
+    await click('New session');
+    expect(chosen()).toBe('tools');
+    act(() => newSessionDraft(store, 'tools').write('half a pro'));
+    emit({ type: 'navigateToSession', sessionId: 'three', scope: 'code' });
+    await click('New session');
+    expect(chosen()).toBe('Home');
+  });
 });

@@ -8,8 +8,6 @@ import { useSessionSidebar } from './useSessionSidebar';
 
 const DESIGN_SECTIONS: SidebarSection[] = [{ key: 'chats', label: 'Chats' }, ARCHIVE_SECTION];
 
-const startComposing = (): void => useDesignSessionStore.getState().startComposingNew();
-
 interface DesignSessionSidebarProps {
   /** The sessions of the chosen project. */
   sessions: readonly SessionMeta[];
@@ -30,7 +28,7 @@ export const DesignSessionSidebar = memo(function DesignSessionSidebar({ session
     <SessionSidebar
       sections={DESIGN_SECTIONS}
       grouped={grouped}
-      header={<SessionHeader label="New artifact" isComposing={!activeSessionId} onStartComposing={startComposing} />}
+      header={<SessionHeader label="New artifact" />}
       sidebarViewModel={sidebarViewModel}
       activeSessionId={activeSessionId}
     />

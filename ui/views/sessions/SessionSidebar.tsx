@@ -3,6 +3,7 @@ import { Archive, ChevronRight, Ellipsis, Trash2 } from 'lucide-react';
 import { useCallback, useMemo, useRef, useState, type ReactElement, type ReactNode } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
+import { startComposing } from '@/ui/composer/launch/projectState';
 import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { cn } from '@/ui/foundation/kit/cn';
 import {
@@ -14,7 +15,7 @@ import {
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { useMenuChoice } from '@/ui/foundation/kit/useMenuChoice';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
-import { useSessionScope } from '@/ui/foundation/session/modeSession';
+import { useSessionScope, useSessionStore } from '@/ui/foundation/session/modeSession';
 import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { SIDEBAR_TESTID, USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
@@ -67,19 +68,17 @@ export function windowProjectGroupSessions(
   return { visible, hiddenCount: sessions.length - visible.length };
 }
 
-interface SessionHeaderProps {
-  label: string;
-  isComposing: boolean;
-  onStartComposing(): void;
+export function SessionHeader({ label }: { label: string }) {
+  const scope = useSessionScope();
+  const isComposing = useSessionStore((state) => !state.activeSessionId);
+  return (
+    <div className="flex shrink-0 items-center p-2">
+      <NewEntityButton label={label} onClick={() => startComposing(scope)} active={isComposing} />
+      <SidebarSearchButton />
+      <SidebarCollapseButton />
+    </div>
+  );
 }
-
-export const SessionHeader = ({ label, isComposing, onStartComposing }: SessionHeaderProps) => (
-  <div className="flex shrink-0 items-center p-2">
-    <NewEntityButton label={label} onClick={onStartComposing} active={isComposing} />
-    <SidebarSearchButton />
-    <SidebarCollapseButton />
-  </div>
-);
 
 interface ArchiveSectionMenuProps {
   disabled: boolean;
