@@ -140,17 +140,15 @@ it('does not apply the choices of a returned draft, or of a deleted project, to 
   }
   await show();
   await act(async () => useProjectStore.setState({ projects: [projects[0]!], loaded: true }));
-  expect(drafts[0]!.read()).toBe(`For ${drafts[1]!.id}\nFor ${drafts[0]!.id}`);
+  expect(drafts[0]!.read()).toBe(`For ${drafts[0]!.id}`);
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
   expect(submitted).toMatchObject([{ permissionMode: 'default', isWorktree: true, baseRef: 'origin/main' }]);
 
-  // If there is no other text, the draft keeps its choices, except for the branch, which this project may not have.
-  await act(async () => useProjectStore.setState({ projects }));
-  drafts[1]!.write('Again');
-  choose(drafts[1]!.id, choices);
-  await act(async () => useProjectStore.setState({ projects: [projects[0]!] }));
-  await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-  expect(submitted[1]).toMatchObject({ permissionMode: 'yolo', isWorktree: false, baseRef: 'HEAD' });
+  // The deleted project's draft waits in Home with its choices, except for the branch.
+  expect(store.getState().sessions[newSessionDraft(store, 'home').id]).toMatchObject({
+    draft: `For ${drafts[1]!.id}`,
+    choices: { ...choices, branch: undefined },
+  });
 });
 
 it('restores a prompt with its branch if no session was created, even if the user switched projects', async () => {

@@ -1,6 +1,7 @@
 // Where and how the next session of a mode starts, and how the user changes that. The draft and the choices are in the
 // mode's store.
 import { useEffect, useLayoutEffect, useRef } from 'react';
+import { HOME_PROJECT_ID } from '@/shared/types/project';
 import { LOCAL_SESSION_ENVIRONMENT, type SessionEnvironment, type SessionScope } from '@/shared/types/session';
 import { CHECKED_OUT } from '@/shared/utils/gitRefs';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
@@ -30,7 +31,7 @@ export function useNewSession(scope: SessionScope) {
   const { selectedProjectId, folderPath } = project;
   const draftId = newSessionDraftId(scope, selectedProjectId);
   useCarriedChoices(store, draftId);
-  useOrphanedDrafts(store, draftId, project);
+  useOrphanedDrafts(store, project);
   const sentText = useSessionStore((state) => promptOnItsWay(state, draftId)?.prompt);
   const choices = useSessionStore(({ sessions }) => sessions[draftId]?.choices);
 
@@ -100,11 +101,13 @@ function useCarriedChoices(store: ModeSessionStore, draftId: string): void {
   }, [store, draftId]);
 }
 
-/** Moves the drafts of deleted projects to the one on screen, because the user can't select those projects any more. */
+/**
+ * Moves the drafts of deleted projects to Home, because the user can't select those projects any more. They must not get
+ * into another project's prompt, which may be for somebody else. A draft that is on screen stays there.
+ */
 function useOrphanedDrafts(
   store: ModeSessionStore,
-  draftId: string,
-  { selectedProjectId, projects }: ReturnType<typeof useLaunchProject>,
+  { selectedProjectId, projects, lastPick, pick }: ReturnType<typeof useLaunchProject>,
 ): void {
   const areProjectsKnown = useProjectStore(({ loaded }) => loaded) && selectedProjectId !== undefined;
   const orphan = useSessionStore(
@@ -116,6 +119,7 @@ function useOrphanedDrafts(
     const orphanId = newSessionDraftId(scope, orphan);
     // The chosen branch belongs to the deleted project.
     choose(orphanId, { branch: undefined });
-    moveDraft(orphanId, draftId);
-  }, [store, draftId, orphan]);
+    moveDraft(orphanId, newSessionDraftId(scope, HOME_PROJECT_ID));
+    if (orphan === lastPick) pick(HOME_PROJECT_ID);
+  }, [store, orphan, lastPick, pick]);
 }

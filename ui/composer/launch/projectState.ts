@@ -34,8 +34,11 @@ const usePicks = create<Partial<Record<SessionScope, string>>>()(() => ({
   design: firstPick('design'),
 }));
 usePicks.subscribe((picks) => keepStored(STORAGE_KEY, picks));
-useSessionUiStore.subscribe(({ activeProject }, before) => {
-  if (!isSameProjectState(activeProject, before.activeProject)) usePicks.setState({}, true);
+useSessionUiStore.subscribe(({ activeProject }, { activeProject: before }) => {
+  // If the lists' project was deleted, the user hasn't chosen another one and may be typing.
+  const isDeleted =
+    before.view === 'project' && !isLaunchProject(useProjectStore.getState().projects, before.projectId);
+  if (!isDeleted && !isSameProjectState(activeProject, before)) usePicks.setState({}, true);
 });
 
 /** Shows the composer for a new session in the given project, or else in that of the session on screen. */
@@ -77,6 +80,8 @@ export function useLaunchProject(scope: SessionScope) {
     pick(id: string | undefined) {
       if (id !== picks[scope]) usePicks.setState({ [scope]: id });
     },
+    /** The project that was chosen or typed for last, even if it has been deleted since. */
+    lastPick: picks[scope],
   };
 }
 

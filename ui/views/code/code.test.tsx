@@ -364,6 +364,8 @@ async function chooseToDelete(projectId: string): Promise<void> {
   const menu = screen.getByRole('button', { name: `Project options for ${projectId}` });
   await act(async () => void fireEvent.keyDown(menu, { key: 'Enter' }));
   await act(async () => screen.getByRole('menuitem', { name: 'Delete project' }).click());
+  // It opens after the menu has closed.
+  await screen.findByRole('dialog');
 }
 
 it('deletes a project with its sessions, and shows the first remaining session', async () => {
@@ -421,6 +423,17 @@ describe('the composer of a new session', () => {
     projects.push(project('tools'));
     sessions = [session('one'), session('two', 'tools'), session('three', 'home')];
     answers.requestTabState = () => route(tabState(sessions, 'two'));
+  });
+
+  it('stays in the chosen project if the one that the lists show is deleted', async () => {
+    answers.deleteProject = (id: string) => void (projects = projects.filter((each) => each.id !== id));
+    await show();
+    await open('one');
+    await click('New session');
+    await choose('Home');
+    await chooseToDelete('shop');
+    await click('Delete project');
+    expect([useSessionUiStore.getState().activeProject, chosen()]).toEqual([{ view: 'all' }, 'Home']);
   });
 
   it('opens in the project whose button was clicked, even if the user chose another one before', async () => {

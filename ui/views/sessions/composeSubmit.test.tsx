@@ -443,17 +443,19 @@ describe('in an unfinished session that the user opens', () => {
   });
 });
 
-it('moves the text typed for a deleted project to another project', async () => {
+it('moves the text typed for a deleted project to Home, not into another project’s prompt', async () => {
+  const home = newSessionDraft(store, 'home');
   show();
   await choose(/^B/);
   write('for B', 'b');
   await pressSend();
   write('and more', 'b');
+  write('for A', 'a');
   act(() => useProjectStore.setState({ projects: [project('a')] }));
-  expect(drafts()).toEqual(['and more', '']);
+  expect([...drafts(), home.read()]).toEqual(['for A', '', 'and more']);
   await creation.reject(new Error('The session was deleted.'));
-  expect(drafts()).toEqual(['for B\nand more', '']);
-  expect(screen.getByRole('button', { name: 'Project: A' })).toBeTruthy();
+  expect([...drafts(), home.read()]).toEqual(['for A', '', 'for B\nand more']);
+  expect(screen.getByRole('button', { name: 'Project: Home' })).toBeTruthy();
 });
 
 it('keeps text from before a restart with its project until the projects are loaded', () => {
