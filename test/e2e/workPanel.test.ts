@@ -97,11 +97,16 @@ it('opens a path in a reply at its line, sends lines to the agent, and restores 
       .waitFor();
   }
   await button(page, 'Remove cart.ts:202').waitFor();
+  // The code keeps the focus, even after a search, but it is read-only.
+  await page.keyboard.press('Control+f');
+  await page.getByRole('textbox', { name: 'Find' }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('line9');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('These?');
   await button(page, 'Files').click();
   await page.getByRole('button', { name: 'money.ts' }).dblclick();
   await page.getByRole('button', { name: /^Pin files/ }).click();
-  await promptField(page).fill('These?');
-  await page.keyboard.press('Enter');
+  await promptField(page).press('Enter');
   await turnEnded(page);
   expect(app.prompts().at(-1)).toMatch(
     /^These\?\n.*"200-200">const line200 = 0;<.*\n.*"202-202">const line202 = 0;<.*$/,

@@ -12,6 +12,9 @@ interface Inset {
   inset?: boolean;
 }
 
+/**
+ * Beside a composer, use `modal={false}`. A modal menu keeps the focus, so what the user types couldn't continue the text.
+ */
 export const DropdownMenu = (props: ComponentProps<typeof Primitive.Root>) => (
   <Primitive.Root data-slot="dropdown-menu" {...props} />
 );

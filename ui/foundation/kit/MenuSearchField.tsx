@@ -6,7 +6,7 @@ import { useLayoutEffect, type ComponentProps, type RefObject } from 'react';
  * Attributes for the element that contains the search field and the rows. An ARIA menu may only contain entries, so the
  * rows alone form the menu.
  */
-export const SEARCHED_SURFACE = { role: 'group', 'aria-orientation': undefined } as const;
+export const SEARCHED_SURFACE = { role: 'group', 'aria-orientation': undefined, 'data-takes-text': '' } as const;
 
 interface MenuSearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 'onChange'> {
   ref: RefObject<HTMLInputElement | null>;

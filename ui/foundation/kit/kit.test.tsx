@@ -211,6 +211,41 @@ it('continues the text if the user types while a dialog fades out, whatever has 
   }
 });
 
+it.each([
+  {
+    clicked: 'code, which is read-only',
+    element: <div role="textbox" tabIndex={-1} data-testid="it" />,
+  },
+  { clicked: 'a checkbox', element: <input type="checkbox" data-testid="it" /> },
+])('continues the text if the user types after a click on $clicked', ({ element }) => {
+  render(
+    <>
+      <textarea defaultValue="Text" />
+      {element}
+    </>,
+  );
+  screen.getByText('Text').focus();
+  const clicked = screen.getByTestId('it');
+  fireEvent.pointerDown(clicked);
+  clicked.focus();
+  fireEvent.keyDown(clicked, { key: 'x' });
+  expect(document.activeElement).toBe(screen.getByText('Text'));
+});
+
+it('lets a modal menu use the letters, because the text is out of reach', async () => {
+  render(
+    <>
+      <textarea defaultValue="Text" />
+      <SelectMenu value="a" options={['Ask', 'Full'].map((label) => ({ id: label, label }))} onChange={() => {}} />
+    </>,
+  );
+  screen.getByText('Text').focus();
+  fireEvent.pointerDown(screen.getByRole('button'), { button: 0, ctrlKey: false });
+  await expect.poll(() => document.activeElement?.role).toBe('menu');
+  fireEvent.keyDown(document.activeElement!, { key: 'f' });
+  await expect.poll(() => document.activeElement?.textContent).toBe('Full');
+});
+
 it('moves the focus to the new composer if another one was replaced while the dialog was open', async () => {
   const view = (composer: string, open: boolean) => (
     <main>

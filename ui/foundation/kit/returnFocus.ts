@@ -3,14 +3,15 @@
 // Usually it returns to the button that opened the dialog. But a click moves the focus to the clicked button even if the
 // user is in the middle of a text. If the focus stayed there, the next words would be lost, and a space would press the
 // button again. So if the pointer took the focus from a text, the text gets it back when the dialog closes, or as soon as
-// the user types.
+// the user types, unless they type into another field.
 import { useRef } from 'react';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 import { latinKey } from '@/shared/utils/latinKey';
 
 const COMPOSER = '[contenteditable="true"]';
-/** Fields for longer text: a composer, an answer to the agent, the input of a terminal. */
-const TEXT = `:is(${COMPOSER}, textarea)`;
+const FIELD = `:is(${COMPOSER}, textarea, input:not([type="checkbox"]))`;
+/** Fields for longer text: a composer, an answer to the agent, the input of a terminal. The search in code isn't one. */
+const TEXT = `:is(${COMPOSER}, textarea:not(.monaco-editor *))`;
 
 interface Place {
   element: HTMLElement;
@@ -72,13 +73,10 @@ export const openDialogs = () => [...document.querySelectorAll<HTMLElement>(OPEN
 const textFor = (element: Element): Place | undefined =>
   left && openDialogAround(left.element) === openDialogAround(element) ? left : undefined;
 
-/** A menu with a search field is a group too, but the text belongs to that field. */
-const GROUP = '[role="group"]:not([data-slot="dropdown-menu-content"])';
 const FADING_DIALOG = '[role="dialog"][data-state="closed"]';
-/** What may have the focus although it ignores text. */
-const IGNORES_TEXT = `body, button, a, ${GROUP}, ${FADING_DIALOG}, ${FADING_DIALOG} *`;
-/** A space scrolls the conversation. */
-const IGNORES_LETTERS = `${IGNORES_TEXT}, [${CHAT_SCROLLER_ATTR}]`;
+/** `[data-takes-text]` is for what isn't a field, but passes the letters on to one. */
+const takesText = (element: Element): boolean =>
+  element.closest(`${FIELD}, [data-takes-text]`) !== null && element.closest(FADING_DIALOG) === null;
 
 document.addEventListener(
   'pointerdown',
@@ -100,13 +98,15 @@ document.addEventListener(
     if (!place) return;
     // Pasting counts too.
     const isText = key.length === 1 && (latinKey(event) === 'v' || !(ctrlKey || metaKey));
-    if (isText && element.matches(key === ' ' ? IGNORES_TEXT : IGNORES_LETTERS)) {
+    const isScrolling = key === ' ' && element.matches(`[${CHAT_SCROLLER_ATTR}]`);
+    if (isText && !isScrolling && !takesText(element)) {
       // The browser inserts the letter into the element that has the focus after this event.
       returnTo(place);
-      event.stopPropagation();
+      // A modal menu keeps the focus, and jumps to the entry that begins with the letter.
+      if (document.activeElement !== element) event.stopPropagation();
     }
-    // The user has returned to a text, or continues with the keyboard.
-    const isMoving = key === 'Tab' || (key.startsWith('Arrow') && element.matches('button'));
+    // The user has returned to a text, or continues with the keyboard. The arrow keys often only scroll.
+    const isMoving = key === 'Tab' || (key.startsWith('Arrow') && element.closest('button, [role="menu"]'));
     if (isMoving || document.activeElement?.matches(TEXT)) left = undefined;
   },
   true,
@@ -123,7 +123,7 @@ export function useReturnFocus() {
     remember(): void {
       const focused = focusedPlace();
       // The user may be typing in one of these already. `[data-view]` is a page in a browser tab.
-      const isField = focused.element.matches(`input, [data-view], ${TEXT}`);
+      const isField = focused.element.matches(`${FIELD}, [data-view]`);
       place.current = isField ? focused : (textFor(focused.element) ?? focused);
     },
     /**

@@ -11,7 +11,7 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 
 /** `hasPage` is false until the tab has loaded its first page. */
 export const BrowserActionsMenu = ({ hasPage }: { hasPage: boolean }) => (
-  <DropdownMenu>
+  <DropdownMenu modal={false}>
     <DropdownMenuTrigger asChild>
       <IconButton label="Browser actions" icon={<MoreHorizontal />} size="sm" withTooltip={false} />
     </DropdownMenuTrigger>

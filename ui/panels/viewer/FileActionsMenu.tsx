@@ -84,7 +84,7 @@ interface FileActionsMenuProps extends FileActionsMenuItemsProps {
 export function FileActionsMenu({ iconClassName, openFile, ...items }: FileActionsMenuProps) {
   const { button, choose, onCloseAutoFocus } = useMenuChoice();
   return (
-    <DropdownMenu>
+    <DropdownMenu modal={false}>
       <DropdownMenuTrigger asChild>
         <IconButton
           ref={button}

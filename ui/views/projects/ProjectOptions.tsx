@@ -27,7 +27,7 @@ export function ProjectOptions({ project, canRename, className }: ProjectOptions
   const { button, choose, onCloseAutoFocus } = useMenuChoice();
   return (
     <>
-      <DropdownMenu>
+      <DropdownMenu modal={false}>
         <DropdownMenuTrigger asChild>
           <IconButton
             ref={button}

@@ -88,7 +88,7 @@ interface ArchiveSectionMenuProps {
 function ArchiveSectionMenu({ disabled, onClearArchive }: ArchiveSectionMenuProps) {
   const { button, choose, onCloseAutoFocus } = useMenuChoice();
   return (
-    <DropdownMenu>
+    <DropdownMenu modal={false}>
       <DropdownMenuTrigger asChild disabled={disabled}>
         <IconButton
           ref={button}

@@ -27,7 +27,7 @@ async function copyPng(svg: string): Promise<void> {
 export function DiagramCopyMenu({ source, svg, className }: { source: string; svg: string; className?: string }) {
   const { copied, hasCopied, writeAndFlash, runAndFlash } = useCopyFlash();
   return (
-    <DropdownMenu>
+    <DropdownMenu modal={false}>
       <DropdownMenuTrigger asChild>
         <IconButton
           label="Copy diagram"

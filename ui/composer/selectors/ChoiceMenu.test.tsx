@@ -1,0 +1,27 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import { ChoiceMenu } from './ChoiceMenu';
+
+afterEach(cleanup);
+
+const choices = [
+  { id: 'default', label: 'Ask first' },
+  { id: 'yolo', label: 'Full access' },
+];
+
+it.each([
+  { user: 'goes on typing', keys: ['f'], focused: 'Text' },
+  { user: 'moves to the menu with an arrow key', keys: ['ArrowDown', 'f'], focused: 'Full access' },
+])('moves the focus to “$focused” if the menu was opened by a click and the user $user', async ({ keys, focused }) => {
+  render(
+    <>
+      <textarea defaultValue="Text" />
+      <ChoiceMenu label="Mode" title="Mode" choices={choices} value="default" />
+    </>,
+  );
+  screen.getByText('Text').focus();
+  fireEvent.pointerDown(screen.getByRole('button'), { button: 0, ctrlKey: false });
+  await expect.poll(() => document.activeElement?.role).toBe('menu');
+  for (const key of keys) fireEvent.keyDown(document.activeElement!, { key });
+  await expect.poll(() => document.activeElement?.textContent).toBe(focused);
+});
