@@ -1,6 +1,15 @@
 // A terminal in the window: a shell in the work panel, or the agent's terminal interface instead of a conversation.
 import type { Terminal } from '@xterm/xterm';
-import { useCallback, useEffect, useMemo, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
+import {
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type FocusEvent,
+  type KeyboardEvent,
+} from 'react';
 import type { MainEvent } from '@/bridge/events';
 import type { AgentStatus } from '@/shared/types/agentStatus';
 import type { PermissionMode } from '@/shared/types/session';
@@ -98,11 +107,12 @@ export function TerminalTab({
     };
   }, [isReady, retries, sessionId, ptyKey, lifecycle, agent, panel]);
 
-  // The frame receives the focus, and passes it to the terminal once that is ready, unless the user has moved on.
-  useEffect(() => {
+  // The frame receives the focus, and passes it to the terminal once that is ready, unless the user has moved on. These
+  // are layout effects, so that no letter arrives in between.
+  useLayoutEffect(() => {
     if (picked) frame.current?.focus();
   }, [picked]);
-  useEffect(() => {
+  useLayoutEffect(() => {
     // If nothing has the focus, the control that opened the conversation has disappeared, and the agent's interface
     // takes the focus. A shell beside the conversation doesn't, because the user answers the agent elsewhere.
     const isAwaited = lifecycle.kind === 'cli' && document.activeElement === document.body;
@@ -110,7 +120,7 @@ export function TerminalTab({
     if (document.activeElement === frame.current) terminal?.focus();
   }, [terminal, picked, lifecycle]);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (terminal && typedEarly.current) terminal.input(typedEarly.current);
     typedEarly.current = '';
   }, [terminal]);
@@ -149,6 +159,7 @@ export function TerminalTab({
       onFocus={onFocus}
       onKeyDownCapture={() => setShowsLeaveHint(false)}
       onKeyDown={onKeyDown}
+      data-takes-text={terminal ? undefined : ''}
       data-testid="terminal-tab"
       data-session-id={sessionId}
       data-agent-status={agentStatus}

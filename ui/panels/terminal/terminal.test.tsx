@@ -5,6 +5,7 @@ import type { MainEvent } from '@/bridge/events';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { sizeMark } from '@/shared/utils/sizeMarks';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import '@/ui/foundation/kit/returnFocus';
 import { TerminalTab, type TerminalTabProps } from './TerminalTab';
 import { altArrowKeyHandler } from './terminalKeys';
 import { createTerminalLifecycle } from './terminalLifecycle';
@@ -176,10 +177,17 @@ it('waits for the folder, says why a shell did not start, and tries again', asyn
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('sends what was typed before the terminal was ready', async () => {
-  render(<TerminalTab sessionId={SESSION} ptyKey={SHELL} picked={{}} />);
-  const frame = screen.getByRole('group', { name: 'Terminal' });
-  for (const key of ['l', 'x', 'Backspace', 'Shift', 's', 'Enter']) fireEvent.keyDown(frame, { key });
+it('sends what was typed before the terminal was ready, even if the user has just left the composer', async () => {
+  const { rerender } = render(<textarea key="composer" />);
+  screen.getByRole('textbox').focus();
+  fireEvent.pointerDown(document.body);
+  rerender(
+    <>
+      <textarea key="composer" />
+      <TerminalTab sessionId={SESSION} ptyKey={SHELL} picked={{}} />
+    </>,
+  );
+  for (const key of ['l', 'x', 'Backspace', 'Shift', 's', 'Enter']) fireEvent.keyDown(document.activeElement!, { key });
   await waitFor(() => expect(typed()).toEqual(['lx\x7fs\r']));
 });
 
