@@ -201,7 +201,8 @@ it('runs the next prompt with the model and level that were chosen by keyboard d
   await page.keyboard.press('End');
   await page.getByRole('menuitemradio', { name: 'Max' }).and(page.locator(':focus')).waitFor();
   await page.keyboard.press('Enter');
-  await button(page, 'Heron 3 Large · Max').and(page.locator(':focus')).waitFor();
+  await button(page, 'Heron 3 Large · Max').waitFor();
+  await promptField(page).and(page.locator(':focus')).waitFor();
   await send(page, '/script state');
   gate.open();
   await expect

@@ -25,3 +25,22 @@ it.each([
   for (const key of keys) fireEvent.keyDown(document.activeElement!, { key });
   await expect.poll(() => document.activeElement?.textContent).toBe(focused);
 });
+
+it.each([
+  { user: 'chooses an entry', key: 'Enter', focused: 'Text' },
+  { user: 'presses Escape', key: 'Escape', focused: 'Mode' },
+])('moves the focus to “$focused” if the menu was opened with the keyboard and the user $user', async (example) => {
+  render(
+    <main>
+      <div contentEditable="true" tabIndex={0} suppressContentEditableWarning>
+        Text
+      </div>
+      <ChoiceMenu label="Mode" title="Mode" choices={choices} value="default" />
+    </main>,
+  );
+  screen.getByRole('button').focus();
+  fireEvent.keyDown(screen.getByRole('button'), { key: 'Enter' });
+  await expect.poll(() => document.activeElement?.textContent).toBe('Ask first');
+  fireEvent.keyDown(document.activeElement!, { key: example.key });
+  await expect.poll(() => document.activeElement?.textContent).toBe(example.focused);
+});

@@ -1,10 +1,11 @@
 // The common parts of the menus in the composer's toolbar: the button with the current choice, and the menu it opens.
 import { ChevronDown } from 'lucide-react';
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
 import { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
+import { focusConversation } from '@/ui/foundation/kit/returnFocus';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 
 /** The button's styles, for menus that have a frame of their own. */
@@ -67,6 +68,7 @@ interface SelectorFrameProps extends TriggerProps {
 export function SelectorFrame(props: SelectorFrameProps) {
   const { icon, label, title, pendingHint, disabled, className, isOpen, setOpen, isSearched, menuClassName, children } =
     props;
+  const hasEscaped = useRef(false);
 
   return (
     // Not modal, so that the page stays usable: a click in the text closes the menu and places the caret.
@@ -88,7 +90,17 @@ export function SelectorFrame(props: SelectorFrameProps) {
         {...(isSearched && SEARCHED_SURFACE)}
         align="start"
         collisionPadding={WINDOW_MARGIN}
-        onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
+        onEscapeKeyDown={(event) => {
+          if (event.isComposing) event.preventDefault();
+          else hasEscaped.current = true;
+        }}
+        onCloseAutoFocus={(event) => {
+          // After a choice, the user goes on writing. If the button had the focus, a space would open the menu again, and
+          // the next words would choose another entry, such as “Full access”.
+          if (!event.defaultPrevented && !hasEscaped.current) focusConversation();
+          if (document.activeElement !== document.body) event.preventDefault();
+          hasEscaped.current = false;
+        }}
         className={cn(
           'max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))] max-w-[min(24rem,calc(100vw-2rem))]',
           menuClassName,
