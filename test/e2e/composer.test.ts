@@ -63,6 +63,27 @@ it('returns the focus to the composer after the user has clicked something else'
   expect(await typeOn(page, ' five')).toBe('one two and a three four five');
 });
 
+it('chooses nothing if a click misses the text, opens a menu over it, and the user clicks and types again', async () => {
+  const { page } = await startShared();
+  // Below a conversation, the menu opens above its button.
+  await send(page, 'First');
+  await messages(page).nth(1).waitFor();
+  await turnEnded(page);
+  const mode = page.getByTitle('Mode: Ask first');
+  // The end of the menu ignores clicks at first. A busy machine may need more time for the second click.
+  const longer = await page.addStyleTag({ content: '[role="menu"]::after { animation-delay: 3600s !important; }' });
+  await promptField(page).click();
+  await mode.click();
+  await page.getByRole('menuitem', { name: /^Full access/ }).click({ force: true });
+  await page.keyboard.type('for two');
+  expect(await typeOn(page, ' days')).toBe('for two days');
+  await mode.click();
+  // Entries that don't cover the text can be chosen at once.
+  await page.getByRole('menuitem', { name: /^Plan/ }).click({ force: true });
+  await page.getByTitle('Mode: Plan').waitFor();
+  await longer.evaluate((style: HTMLStyleElement) => style.remove());
+});
+
 it('returns the focus to a button that was used with the keyboard, unless the user continues with a prompt', async () => {
   const { page } = await startShared();
   const focused = (target: Locator) => target.and(page.locator(':focus')).waitFor();

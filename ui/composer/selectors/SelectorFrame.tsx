@@ -103,6 +103,10 @@ export function SelectorFrame(props: SelectorFrameProps) {
         }}
         className={cn(
           'max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))] max-w-[min(24rem,calc(100vw-2rem))]',
+          // Above the button, the menu covers the text. Whoever meant to click there clicks again, and must not choose
+          // “Full access”. So the lower end of the menu ignores clicks at first.
+          'after:pointer-events-none after:absolute after:inset-x-0 after:bottom-0 after:h-10',
+          'data-[side=top]:after:animate-catch-pointer',
           menuClassName,
         )}
       >
