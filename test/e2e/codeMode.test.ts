@@ -89,6 +89,24 @@ const FULL_SCREEN_PROGRAM = `
   process.stdin.on('data', (input) => process.stdout.write('\\x1b[3;1H\\x1b[K' + JSON.stringify(String(input))));
 `;
 
+it('continues at the end of the draft when the user returns to another project', async () => {
+  await storeSessions([]);
+  const { page } = await start();
+  await switchMode(page, 'Code');
+  await promptField(page).and(page.locator(':focus')).waitFor();
+  for (const [project, text, draft] of [
+    ['Shop', 'For the shop', 'For the shop'],
+    ['Home', 'For home', 'For home'],
+    ['Shop', ' too', 'For the shop too'],
+  ]) {
+    await button(page, /^Project: /).click();
+    await page.getByRole('menuitem', { name: project }).click();
+    await promptField(page).and(page.locator(':focus')).waitFor();
+    await page.keyboard.type(text!);
+    expect(await promptField(page).textContent()).toBe(draft);
+  }
+});
+
 it('shows a full-screen program again after another session and after a reload, with the same keys', async () => {
   await storeSessions(['One', 'Two']);
   writeFileSync(path.join(dir(), 'program.cjs'), FULL_SCREEN_PROGRAM);

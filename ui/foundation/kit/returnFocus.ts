@@ -34,7 +34,9 @@ function focusField(field: HTMLElement, caret = caretIn(field)): void {
   field.focus({ preventScroll: true });
   if (!field.matches(COMPOSER)) return;
   const selection = document.getSelection();
-  if (caret && field.contains(caret.commonAncestorContainer))
+  // If the text has been replaced since, for example by another project's draft, all that is left of the caret's place is
+  // the field itself.
+  if (caret && caret.commonAncestorContainer !== field && field.contains(caret.commonAncestorContainer))
     selection?.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset);
   else selection?.collapse(field, field.childNodes.length);
 }
