@@ -109,6 +109,9 @@ it('shows an attached file until its own button removes it', async () => {
   await page.keyboard.press('Delete');
   await page.keyboard.type('See');
   await expect.poll(() => field.textContent()).toBe('Seenotes.txt');
+  // A click on the file returns to the text, and doesn't move the caret into the file.
+  await field.blur();
+  await field.getByText('notes.txt').click();
   await page.keyboard.press('Shift+Enter');
   await page.keyboard.type('this');
   await expect.poll(() => field.innerText()).toMatch(/^See\nthis/);

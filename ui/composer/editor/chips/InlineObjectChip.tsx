@@ -1,15 +1,23 @@
 // Renders a command or a mentioned file in the prompt.
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { useLexicalNodeSelection } from '@lexical/react/useLexicalNodeSelection';
 import type { NodeKey } from 'lexical';
 import type { ComponentProps, SyntheticEvent } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
+import { focusEditor } from '../promptText';
 import { renderChipIcon } from './icons';
 
 /** The frame of every chip. It shows a ring while the chip is selected with the arrow keys. */
 export function ChipFrame({ nodeKey, className, ...props }: ComponentProps<'span'> & { nodeKey: NodeKey }) {
+  const [editor] = useLexicalComposerContext();
   const [isSelected] = useLexicalNodeSelection(nodeKey);
   return (
     <span
+      // A click leaves the caret in the text. Inside the chip, it would lose what the user types.
+      onMouseDown={(event) => {
+        event.preventDefault();
+        focusEditor(editor);
+      }}
       className={cn(
         // The ring is drawn inside the chip, because the edge of the field would cut it off.
         'inline-flex max-w-full rounded-md align-top -outline-offset-1',
@@ -50,8 +58,6 @@ export function InlineObjectChip(props: InlineObjectChipProps) {
       tabIndex={0}
       title={payload}
       aria-label={ariaLabel ?? `Edit ${objectType} ${label}`}
-      // Keeps the caret where it is.
-      onMouseDown={(event) => event.preventDefault()}
       onClick={activate}
       onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && activate(event)}
       onKeyUp={(event) => event.key === ' ' && stopEvent(event)}
