@@ -220,6 +220,20 @@ describe('model and permission mode', () => {
     expect(received('session/set_config_option').at(-1)?.params).toMatchObject({ value: modelId });
   });
 
+  it('are shown as chosen if the conversation is loaded while the choices are being stored', async () => {
+    await start();
+    const { sessionStore } = main.root;
+    let write = () => {};
+    const written = new Promise<null>((resolve) => (write = () => resolve(null)));
+    for (const store of ['updatePermissionMode', 'addModelHistoryEntry'] as const)
+      vi.spyOn(sessionStore, store).mockReturnValue(written);
+    const chosen = [main.ask('setPermissionMode', 'plan', id), main.ask('setModel', 'other', id)];
+    await main.ask('switchTab', id);
+    expect(eventsOf('loadMessages').at(-1)).toMatchObject({ context: { permissionMode: 'plan', modelId: 'other' } });
+    write();
+    await Promise.all(chosen);
+  });
+
   it('fail if the agent does not answer, and are set again for the next prompt', async () => {
     await start();
     await send('One', { permissionMode: 'plan' });

@@ -9,7 +9,7 @@ import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
 import type { SessionStartResult } from '@/main/sessionProvider/handler/handlerTypes';
 import type { ElicitationReply, PendingElicitation } from '@/main/sessionProvider/types';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
-import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
+import type { MessageInput, SendContext, SendOutcome, SessionConfig } from '@/shared/types/message';
 import { toolCallFields } from '@/shared/types/toolCall';
 import type { UserChatMessage } from '@/shared/types/transcript';
 import type { PermissionMode, Session } from '@/shared/types/session';
@@ -112,6 +112,11 @@ export class MessageSender {
   /** Returns the session with the prompt that it is sending or working on, and with the reply so far. */
   withRunningTurn(session: Session): Session {
     return withPendingMessages(this.agentRuns.withReply(session), this.pendingSends.get(session.id));
+  }
+
+  /** Returns what the user has just chosen for the session. */
+  latestChoices(sessionId: string): Partial<SessionConfig> {
+    return this.settings.latestChoices(sessionId);
   }
 
   /** Returns the events that show the unfinished tool calls of the running turn again. */

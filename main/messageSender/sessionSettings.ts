@@ -162,6 +162,12 @@ export class SessionSettings {
 
   // ---- The user's choices
 
+  /** Returns the choices that the agent hasn't answered yet. The session's record may not contain them. */
+  latestChoices(sessionId: string): Partial<SessionConfig> {
+    const { permissionMode, modelId } = this.latest;
+    return { permissionMode: permissionMode.get(sessionId)?.value, modelId: modelId.get(sessionId)?.value };
+  }
+
   /**
    * Stores the choice, and passes it on to the agent without waiting for anything. If the agent doesn't have the session
    * open, the next prompt does that. Rejects if the choice can't be stored or is refused.

@@ -37,6 +37,7 @@ const messageSender = {
   busySessionIds: [],
   isOpen: () => false,
   withRunningTurn: (session: Session) => session,
+  latestChoices: () => ({}),
   isBusy: () => false,
   isStreaming: () => false,
   connect: async (_session: Session, _isRequested: boolean) => false,

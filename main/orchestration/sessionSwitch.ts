@@ -6,6 +6,7 @@ import { createLogger } from '@/main/core/logging';
 import { joinWithLog, maybeSyncSessionTitle, readLog } from '@/main/sessions/loadConversation';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
+import type { SessionConfig } from '@/shared/types/message';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
 import type { ToolTranscriptItem } from '@/shared/types/transcript';
 import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
@@ -32,6 +33,8 @@ export interface LiveTurns extends ConnectableTurns {
   isOpen(sessionId: string): boolean;
   /** Returns the session with the prompt that it is sending or working on, and with the reply so far. */
   withRunningTurn(session: Session): Session;
+  /** Returns what the user has just chosen for the session. Its record may not contain that yet. */
+  latestChoices(sessionId: string): Partial<SessionConfig>;
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[];
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
@@ -80,7 +83,13 @@ export class SessionSwitchService {
       const id = item.type === 'tool' && item.backgroundRunning ? bareToolCallId(item.id) : '';
       return toolCallIds.includes(id) ? [id] : [];
     });
-    const event = backgroundCallIds.length > 0 ? { ...conversation, backgroundCallIds } : conversation;
+    const { permissionMode = conversation.context.permissionMode, modelId = conversation.context.modelId } =
+      this.deps.messageSender.latestChoices(conversation.sessionId);
+    const event = {
+      ...conversation,
+      context: { ...conversation.context, permissionMode, modelId },
+      ...(backgroundCallIds.length > 0 && { backgroundCallIds }),
+    };
     this.deps.emit(this.longConversations.shorten(event));
   }
 
