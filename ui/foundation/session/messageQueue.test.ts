@@ -204,6 +204,16 @@ it('restores a stored queue after a restart, but never replaces its own queue wi
   expect(session().queuedMessages).toEqual([queued('B')]);
 });
 
+it('keeps the stored queue of a session that is opened after the user has signed in', () => {
+  const calls = stubBridge();
+  const { id, actions, emit, session } = testSession();
+  // Its tab is known, but its mode hasn't been on the screen yet.
+  actions.setActiveSession(id);
+  actions.authLoginSucceeded();
+  emit(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A')] }));
+  expect([calls, session().queuedMessages]).toEqual([[], [queued('A')]]);
+});
+
 it('adds prompts that are queued while the conversation is loading to the stored queue', () => {
   const calls = stubBridge();
   const { id, actions, emit, session } = testSession();

@@ -63,7 +63,9 @@ export function queueDrainActions(store: StoreAccess) {
     },
     authLoginSucceeded: () => {
       clearAuthPrompts();
-      Object.keys(store.getState().sessions).forEach(drainWhenIdle);
+      // A queue that hasn't arrived is from before a restart, and waits.
+      for (const { sessionId, isQueueKnown } of Object.values(store.getState().sessions))
+        if (isQueueKnown) drainWhenIdle(sessionId);
     },
     authReReadAuthenticated: () => clearAuthPrompts(),
   } satisfies Partial<SessionStoreActions>;
