@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { runGitStrict } from '@/main/workspace/git/runGit';
+import { gateIn } from '@/test/doubles/harness/gate';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { button, replyTo, send, turnEnded, useChats } from './conversation';
 import { openTerminal, pane, terminalLines as lines } from './workPanel';
@@ -74,6 +75,29 @@ async function beginSession(page: Page, prompt: string): Promise<void> {
   await send(page, prompt);
   await replyTo(page, prompt).waitFor();
 }
+
+it('lets the user restrict the agent of a session whose worktree is still being created', async () => {
+  const { root, write, commit } = repository;
+  write('a.txt', '');
+  await commit('first');
+  const gate = gateIn(repository.dir());
+  write('.git/hooks/post-checkout', `#!/bin/sh\n${gate.command}\n`, 0o755);
+  const { page, prompts, received } = await startShared();
+  const chooseMode = async (before: string, after: string) => {
+    await button(page, before).click();
+    await page.getByRole('menuitem', { name: after }).click();
+  };
+  await beginProject(page, root());
+  await chooseMode('Ask first', 'Full access');
+  await send(page, 'First');
+  await expect.poll(() => button(page, 'Full access').isDisabled()).toBe(true);
+  await page.getByRole('navigation', { name: 'Sessions' }).getByTitle('First', { exact: true }).click();
+  await chooseMode('Full access', 'Ask first');
+  await button(page, 'New session').click();
+  gate.open();
+  await expect.poll(prompts).toEqual(['First']);
+  expect(received().filter(({ method }) => method === 'session/set_config_option')).toEqual([]);
+});
 
 it("says why a session gets no worktree if git can't open the repository, and notices when it can", async () => {
   const { root, write, commit } = repository;

@@ -95,6 +95,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         modelSelectorOverlay={mode === 'code' && isEmpty && !isSubmitting && autoModelCard}
         permissionMode={settings.permissionMode}
         onPermissionModeChange={(permissionMode) => choose({ permissionMode: permissionMode as PermissionMode })}
+        // The session that is being created has menus of its own.
+        areSettingsFixed={isSubmitting}
         onAttachFiles={attach}
         onRemoveAttachment={(key) => store.getState().removeAttachment(draftId, key)}
         mentionsFiles={!isRemote}

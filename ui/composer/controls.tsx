@@ -32,6 +32,8 @@ export interface ToolbarOptions {
   permissionMode?: string;
   permissionModes?: readonly PermissionModeInfo[];
   onPermissionModeChange?(modeId: string): void;
+  /** The model and the permission mode can't be changed. */
+  areSettingsFixed?: boolean;
   contextUsage?: SessionUsage;
   contextCompaction?: ContextCompaction;
   showContextGauge?: boolean;
@@ -74,7 +76,7 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
           onChange={props.onPermissionModeChange}
           open={isPermissionMenuOpen}
           onOpenChange={setPermissionMenuOpen}
-          disabled={disabled}
+          disabled={disabled || props.areSettingsFixed}
         />
       )}
       {model !== undefined && (
@@ -101,7 +103,7 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
             onThinkingChange={props.onModelThinkingChange}
             open={isModelMenuOpen}
             onOpenChange={setModelMenuOpen}
-            disabled={disabled}
+            disabled={disabled || props.areSettingsFixed}
           />
         </div>
       )}

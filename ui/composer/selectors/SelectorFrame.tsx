@@ -13,6 +13,8 @@ export const SELECTOR_TRIGGER = cn(
   'group flex h-7 min-w-16 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
   '@max-xs:min-w-0 @max-xs:gap-0.5 @max-xs:overflow-hidden @max-xs:px-1',
   'hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-50',
+  // Doesn't flicker if the menu is disabled only for a moment.
+  'disabled:transition-opacity disabled:delay-300',
   'aria-expanded:bg-selected aria-expanded:text-foreground',
 );
 

@@ -221,52 +221,33 @@ describe('completes the next prompt with images that arrive after the session', 
   });
 });
 
-it('applies what the user chooses after the prompt as in any other session: from then on', async () => {
-  show();
-  await choose(/^A/);
-  write('Fix it');
-  await pressSend();
-  act(() => store.getState().choose(newSessionDraft(store, 'a').id, LATER_CHOICES));
-  await creation.resolve(created);
-  expect(calls.filter(([name]) => ['send', 'setModel', 'setPermissionMode'].includes(name))).toEqual([
-    [
-      'send',
-      { id: expect.any(String), text: 'Fix it' },
-      expect.objectContaining({ permissionMode: 'default', modelId: 'vexel-dev/auto' }),
-      'new',
-    ],
-    ['setPermissionMode', 'plan', 'new'],
-    ['setModel', 'heron', 'new'],
-  ]);
-  const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
-  expect([modelBySession.new, permissionModeBySession.new]).toEqual(['heron', 'plan']);
-});
-
-describe('the mode that the user chooses after the prompt', () => {
-  const chosen = () => store.getState().sessions[newSessionDraft(store, 'a').id]!.choices?.permissionMode;
+describe('the settings of a session that is being created', () => {
+  const mode = () => store.getState().sessions[newSessionDraft(store, 'a').id]!.choices?.permissionMode;
+  const areFixed = () =>
+    screen.getAllByRole<HTMLButtonElement>('button', { name: /^Loading mod/ }).map(({ disabled }) => disabled);
   beforeEach(async () => {
     show();
     await choose(/^A/);
     write('Fix it');
-    const { id } = newSessionDraft(store, 'a');
-    act(() => store.getState().choose(id, { permissionMode: 'yolo' }));
+    act(() => store.getState().choose(newSessionDraft(store, 'a').id, { permissionMode: 'yolo' }));
     await pressSend();
-    act(() => store.getState().choose(id, { permissionMode: 'plan' }));
   });
 
-  it('applies even after a look at another mode and another project', async () => {
+  it('are those of its prompt, even after a look at another mode and another project', async () => {
     cleanup();
     show();
     await choose(/^B/);
+    expect(areFixed()).toEqual([false, false]);
     await choose(/^A/);
-    expect(chosen()).toBe('plan');
+    expect([mode(), ...areFixed()]).toEqual(['yolo', true, true]);
     await creation.resolve(created);
-    expect(callsOf('setPermissionMode')).toEqual([['plan', 'new']]);
+    expect(callsOf('send')).toMatchObject([[{ text: 'Fix it' }, { permissionMode: 'yolo' }, 'new']]);
   });
 
-  it('stays with the prompt if the session could not be created', async () => {
+  it('return with the prompt if the session could not be created, and can then be changed', async () => {
+    expect(areFixed()).toEqual([true, true]);
     await creation.reject(new Error('The folder is gone.'));
-    expect([chosen(), ...drafts()]).toEqual(['plan', 'Fix it', '']);
+    expect([mode(), ...areFixed(), ...drafts()]).toEqual(['yolo', false, false, 'Fix it', '']);
   });
 });
 

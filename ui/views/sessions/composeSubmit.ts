@@ -15,7 +15,6 @@ import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
-import { changeModel, changePermissionMode } from '@/ui/timeline/composer/nextTurn';
 import { type ComposerRoute, submitPrompt } from '@/ui/timeline/composer/routeComposerAction';
 import { unfoldProject } from './useSidebarCollapsedSections';
 
@@ -107,22 +106,14 @@ function shouldSelectCreatedSession(
   return [createdId, draftId].includes(shownId) && promptOnItsWay(state, draftId)?.id === id;
 }
 
-/** Shows the new session, which takes over what the user has typed and chosen in the composer since. */
-function replaceComposer(route: ComposerRoute, session: CreatedSession, draftId: string): void {
-  const { store, sessionId, scope, defaults } = route;
-  const { sessions, isComposingNew, setActiveSession, moveDraft } = store.getState();
-  const { choices, draft } = sessions[draftId] ?? {};
+/** Shows the new session, which takes over what the user has typed in the composer since. */
+function replaceComposer({ store, sessionId, scope }: ComposerRoute, session: CreatedSession, draftId: string): void {
+  const { sessions, setActiveSession, moveDraft } = store.getState();
   if (session.projectId) {
     useSessionUiStore.getState().followProject(scope, session.projectId);
     unfoldProject(scope, session.projectId);
   }
   setActiveSession(sessionId);
-  if (isInTerminal(session)) {
-    if (draft) showToast('info', 'What you typed in the meantime is under "New session".');
-    return;
-  }
-  const { model = defaults.model, permissionMode = defaults.permissionMode } = (isComposingNew && choices) || {};
-  if (model !== defaults.model) changeModel(route, model);
-  if (permissionMode !== defaults.permissionMode) changePermissionMode(route, permissionMode);
-  moveDraft(draftId, sessionId);
+  if (!isInTerminal(session)) moveDraft(draftId, sessionId);
+  else if (sessions[draftId]?.draft) showToast('info', 'What you typed in the meantime is under "New session".');
 }
