@@ -1,8 +1,11 @@
 // Waits for a child process, but not for the programs that it leaves in the background.
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import type { Socket } from 'node:net';
 import { setImmediate } from 'node:timers/promises';
+import { settledWithin } from './withDeadline';
+
+/** Long enough for programs that only pass on the child's output, such as `tee`. They end a little later. */
+const CLOSE_GRACE_MS = 500;
 
 /**
  * Resolves when the child has exited and its output has been read, with its exit code, or null if a signal ended it.
@@ -10,18 +13,12 @@ import { setImmediate } from 'node:timers/promises';
  * output.
  */
 export async function childExit(child: ChildProcess): Promise<number | null> {
+  const closed = new Promise((resolve) => child.once('close', resolve));
   const [exitCode] = (await once(child, 'exit')) as [number | null];
-  const outputs = [child.stdout, child.stderr] as (Socket | null)[];
-  const received = () => outputs.reduce((sum, output) => sum + (output?.bytesRead ?? 0), 0);
-  // The last output may still be in the pipes. Node.js reads them between two calls of `setImmediate`. If it has received
-  // nothing, they are empty.
-  let before: number;
+  await settledWithin(CLOSE_GRACE_MS, closed);
+  // If this process was busy, the last output may still be in the pipes. Node.js reads it before the next immediate.
   await setImmediate();
-  do {
-    before = received();
-    await setImmediate();
-  } while (received() > before);
   // The pipes stay open, because a program that prints into a closed pipe is killed.
-  for (const output of outputs) output?.removeAllListeners('data');
+  for (const output of [child.stdout, child.stderr]) output?.removeAllListeners('data');
   return exitCode;
 }

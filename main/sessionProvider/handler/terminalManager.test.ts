@@ -86,6 +86,14 @@ it('distinguishes a command that cannot start from one that was killed', async (
   expect(exits).toHaveLength(2);
 });
 
+it('returns output that another program has passed on after the command has exited', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const id = run('(sleep 0.1; echo last) & echo first');
+  await ended(id);
+  vi.useRealTimers();
+  expect(manager.get(id)?.output).toBe('first\nlast\n');
+});
+
 it('leaves a server running in the background until the application exits', async () => {
   const gate = gateIn(dir());
   const served = path.join(dir(), 'served');
