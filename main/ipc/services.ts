@@ -29,6 +29,7 @@ import type { MissedRunsTracker } from '@/main/scheduled/missedRuns';
 import type { ScheduledRunService } from '@/main/scheduled/scheduledRunService';
 import type { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import type { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
@@ -58,6 +59,7 @@ export interface IpcServices {
   appearanceTracker: AppearanceTracker;
   notificationWelcome: NotificationWelcome;
   acpHandler: AcpHandler;
+  terminalManager: TerminalManager;
   account: AccountService;
   remoteWorkspaces: RemoteWorkspacesSource;
   remoteWorktreeCleanup: RemoteWorktreeCleanup;

@@ -31,6 +31,8 @@ export const TERMINAL_STEPS: PurgeStep[] = [{ name: 'terminal purge', run: endTe
 export const STOP_STEPS: PurgeStep[] = [
   ...TERMINAL_STEPS,
   { name: 'session ACP close', run: endAcpSession },
+  // The agent may have left a server running, which would keep its port and write to the deleted worktree.
+  { name: 'command purge', run: ({ terminalManager }, { id }) => terminalManager.endForSession(id) },
   { name: 'tavrin MCP token drop', run: ({ tavrinMcp }, { id }) => tavrinMcp.dropSession(id) },
 ];
 

@@ -6,6 +6,7 @@ import type { WorktreeDirt } from '@/shared/types/git';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { isRunning } from '@/test/support/processes';
 
 const { dir, root, git, write, commit } = useGitRepository();
 let main: MainProcess;
@@ -61,6 +62,18 @@ describe('deleting', () => {
     await main.ask('deleteProject', 'shop');
     expect([await worktrees(), await titles()]).toEqual([[kept.id], []]);
     expect(fs.readFileSync(path.join(root(), 'a.txt'), 'utf8')).toBe('one');
+  });
+
+  it('ends a server that the agent has left running in the worktree', async () => {
+    const { id, cwd } = await create('Server');
+    const command = 'while sleep 0.1; do mkdir -p "$PWD/cache"; done & echo $!';
+    const terminal = main.root.terminalManager.create(command, { cwd: cwd!, sessionId: id });
+    await expect.poll(() => main.root.terminalManager.get(terminal)?.exitCode).toBe(0);
+    const server = Number(main.root.terminalManager.get(terminal)!.output);
+    main.root.terminalManager.release(terminal);
+    expect(isRunning(server)).toBe(true);
+    await main.ask('deleteSession', 'shop', id);
+    expect([isRunning(server), await worktrees()]).toEqual([false, []]);
   });
 
   it('names the folder of a worktree that could not be deleted, because nothing else shows it any more', async () => {

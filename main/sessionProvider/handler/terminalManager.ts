@@ -53,8 +53,8 @@ export interface TerminalExitEvent {
 
 export class TerminalManager {
   private readonly terminals = new Map<string, TerminalEntry>();
-  /** Commands that are running, or that have left programs in the background. */
-  private readonly running = new Set<ChildProcess>();
+  /** Commands that are running, or that have left programs in the background, with the ids of their sessions. */
+  private readonly running = new Map<ChildProcess, string | null>();
   /** Commands that are being terminated and haven't exited yet. */
   private readonly endings = new Set<Promise<void>>();
   private nextTerminalId = 1;
@@ -78,7 +78,7 @@ export class TerminalManager {
       ...OWN_GROUP,
     });
     endWithApplication(proc);
-    this.running.add(proc);
+    this.running.set(proc, params.sessionId ?? null);
     proc.once('close', () => this.running.delete(proc));
     const entry: TerminalEntry = {
       proc,
@@ -140,9 +140,15 @@ export class TerminalManager {
     this.exitSink = listener;
   }
 
+  /** Ends the session's commands, and the programs that they have left in the background. */
+  async endForSession(sessionId: string): Promise<void> {
+    for (const [proc, owner] of this.running) if (owner === sessionId) this.terminate(proc);
+    await Promise.all(this.endings);
+  }
+
   /** Ends all commands, and the programs that they have left in the background. */
   cleanup(): void {
-    for (const proc of this.running) this.terminate(proc);
+    for (const proc of this.running.keys()) this.terminate(proc);
     for (const [terminalId, entry] of this.terminals) this.settle(terminalId, entry, -1, 'SIGTERM');
     this.terminals.clear();
   }
