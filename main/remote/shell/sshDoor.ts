@@ -16,9 +16,10 @@ export async function openSshDoor(workspaceUri: string, token: string, signal: A
   signal.throwIfAborted();
   // Encrypted data can't be compressed.
   const socket = new WebSocket(url, { headers: { Authorization: `Bearer ${token}` }, perMessageDeflate: false });
-  // Create the stream before the socket opens, because the server sends data first, which would otherwise be lost. A
-  // half-open stream would not report that the connection was closed.
-  const stream = createWebSocketStream(socket, { allowHalfOpen: false });
+  // Create the stream before the socket opens, because the server sends data first, which would otherwise be lost.
+  const stream = createWebSocketStream(socket);
+  // A half-open stream would not report that the connection was closed.
+  stream.once('end', () => stream.destroy());
   // A socket that is closed while connecting emits an error, too.
   socket.on('error', () => {});
   stream.on('error', () => {});

@@ -1,6 +1,7 @@
 // A test double of remote workspaces: the worker's HTTP service, the connections to its sessions,
 // and SSH. See the README.
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -92,7 +93,8 @@ function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
 onImmediateAction((now) => {
   const act = (client: WebSocket) => {
     if (typeof now === 'number') client.close(now, 'as the script says');
-    else if (now === 'cut') client.terminate();
+    // A reset is harder to notice than an orderly end.
+    else if (now === 'cut') (socketOf.get(client) as Socket).resetAndDestroy();
     else {
       // Stop all traffic in both directions, even the answers to pings.
       client.pause();
