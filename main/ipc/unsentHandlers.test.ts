@@ -127,6 +127,14 @@ it('opens the new chat of a first prompt if the application was killed before it
   expect(await main.next('tabState')).toMatchObject({ activeSessionId: id, tabs: [{ id }] });
 });
 
+it('keeps the attachments of a first prompt in the chat if its agent works in a terminal, which only receives the text', async () => {
+  let main = await start();
+  const { id } = await main.root.sessionStore.createSession({ scope: 'code', codeMode: 'cli', firstPrompt: 'Look' });
+  main.tell('keepUnsent', prompt('new:code:shop', { isSubmitted: true, sessionId: id }));
+  main = await start();
+  expect(await main.ask('readUnsent')).toEqual([prompt(id, { text: '' })]);
+});
+
 it('returns a first prompt to its composer if its session could not be stored', async () => {
   const main = await start();
   main.tell('keepUnsent', prompt('new:chat:chat', { isSubmitted: true }));

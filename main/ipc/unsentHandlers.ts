@@ -41,8 +41,12 @@ async function returnSubmitted(services: IpcServices): Promise<void> {
     if (!isSubmitted || messageSender.pendingPrompt(prompt.composer)?.messageId === id) continue;
     if (messageSender.steers.has(prompt.composer, prompt.text)) continue;
     const created = sessionId === undefined ? undefined : sessionStore.findMetaSync(sessionId);
-    // An agent in a terminal receives its first prompt when it starts.
-    if ((created && isInTerminal(created)) || (await isInSession(services, prompt))) {
+    if (created && isInTerminal(created)) {
+      // The agent receives the text when it starts. The attachments wait in the chat.
+      unsentPrompts.putBack({ ...prompt, composer: created.id, text: '' });
+      continue;
+    }
+    if (await isInSession(services, prompt)) {
       unsentPrompts.forget(id);
       continue;
     }

@@ -281,6 +281,16 @@ it('keeps text typed after the prompt for the next session if the agent works in
   expect(callsOf('send')).toEqual([]);
 });
 
+it('keeps the attachments in the chat if the agent works in a terminal, which only receives the text', async () => {
+  const log = { path: '/blobs/1', name: 'pasted-text.txt', blobId: '1' };
+  show();
+  write('Why does this fail?');
+  act(() => store.getState().addAttachment(newSessionDraft(store, 'a').id, log));
+  await pressSend();
+  await creation.resolve({ ...created, codeMode: 'cli' });
+  expect(store.getState().sessions.new).toMatchObject({ draft: '', attachments: [log] });
+});
+
 it.each(['refused', 'unsendable'])(
   'returns a first prompt that was %s to the composer of its session',
   async (outcome) => {

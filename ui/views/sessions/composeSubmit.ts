@@ -73,7 +73,7 @@ function seedPromptOnCreate(
 ): void {
   const { store, sessionId, scope, defaults } = route;
   const { model: modelId, permissionMode } = defaults;
-  const { sessions, applyEvent, hideFirstPrompt } = store.getState();
+  const { sessions, applyEvent, hideFirstPrompt, addAttachment } = store.getState();
   // A new conversation is empty, so there is nothing to load.
   if (!sessions[sessionId]?.timelineHydrated)
     applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
@@ -87,9 +87,11 @@ function seedPromptOnCreate(
     submitPrompt(route, { id, prompt, attachments });
     return;
   }
-  // The agent receives the prompt when it starts in the terminal.
+  // The agent receives the text when it starts in the terminal. The attachments wait in the chat, because they may be the
+  // only copy of a pasted log or picture.
+  for (const attachment of attachments) addAttachment(sessionId, attachment);
   forgetSubmitted(draftId, id);
-  if (attachments.length > 0) showToast('warn', "The TUI doesn't accept attachments.");
+  if (attachments.length > 0) showToast('warn', "The TUI doesn't accept attachments. You can send them in the chat.");
 }
 
 /**
