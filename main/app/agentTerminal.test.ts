@@ -186,6 +186,15 @@ it('passes the prompt to the agent again if the agent exited before receiving it
   await expect.poll(shown).toContain('You wrote: “Keep me”');
 });
 
+it('returns the prompt to the chat if the agent may have received it, but has not reported a conversation', async () => {
+  id = (await main.ask('newSession', 'Keep me', 'code', { isWorktree: false })).sessionId;
+  await toTerminal();
+  // The session is marked like this when an agent has run for ten seconds.
+  await main.root.sessionStore.update(id, { lastUserPromptAt: new Date().toISOString() });
+  await toChat();
+  expect(main.root.unsentPrompts.getDraft(id)?.text).toBe('Keep me');
+});
+
 it('begins a new conversation if the first turn was stopped before the agent had written a log', async () => {
   setScript({ methods: { 'session/prompt': { never: true } } });
   const sent = send('One');

@@ -82,13 +82,16 @@ function markPromptTaken({ ptyManager, sessionStore }: IpcServices, sessionId: s
     .catch((error: unknown) => log.warn({ sessionId }, 'The terminal may begin with its prompt again', error));
 }
 
-/** If the user has returned to the chat before an agent received the first prompt, the prompt returns to the composer. */
+/**
+ * Returns the first prompt to the composer if the user has returned to the chat and the conversation is empty. An agent may
+ * have received the prompt, but the chat can't continue a conversation that the agent hasn't reported.
+ */
 export async function returnFirstPrompt(
   { sessionStore, sessionSwitch }: IpcServices,
   sessionId: string,
 ): Promise<void> {
   const session = await sessionStore.get(sessionId);
-  if (!session?.firstPrompt || session.lastUserPromptAt || isInTerminal(session)) return;
+  if (!session?.firstPrompt || session.messages.length > 0 || isInTerminal(session)) return;
   const { acpSessionId, cwd = '', firstPrompt: text } = session;
   if (acpSessionId && (await hasBegun(session, cwd, acpSessionId))) return;
   await sessionStore.update(sessionId, { firstPrompt: '' });
