@@ -346,6 +346,22 @@ it('opens the new session if the user was in another mode while it was being cre
   expect(store.getState().activeSessionId).toBe('new');
 });
 
+it.each([
+  ['opened another session', () => store.getState().setActiveSession('other')],
+  ['switched to the chats', () => useUiStore.setState({ activeAppMode: 'chat' })],
+  ['minimised the window', () => vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)],
+])('starts the agent in a terminal even if the user has %s in the meantime', async (_what, leave) => {
+  const chosen = { model: 'heron', permissionMode: 'plan' } as const;
+  show();
+  write('Fix it');
+  act(() => store.getState().choose(newSessionDraft(store, 'a').id, chosen));
+  await pressSend();
+  onTestFinished(() => void vi.restoreAllMocks());
+  act(() => void leave());
+  await creation.resolve({ ...created, codeMode: 'cli' });
+  expect(callsOf('ptyCreateCli')).toEqual([['new', { cols: 80, rows: 24, ...chosen }]]);
+});
+
 it('opens the new session if another one, which the user has clicked in the meantime, could not be opened', async () => {
   show();
   write('Fix it');

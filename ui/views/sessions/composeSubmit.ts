@@ -6,6 +6,8 @@ import { type NewSessionInput, promptOnItsWay } from '@/ui/composer/newSession';
 import { composerIdle } from '@/ui/composer/editor/composerIdle';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
+import { isSessionOnScreen } from '@/ui/foundation/eventDispatcher';
+import { ipc } from '@/ui/foundation/ipc';
 import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { forgetSubmitted, newSessionDraftId } from '@/ui/foundation/session/drafts';
@@ -54,6 +56,7 @@ export async function sendFirstPrompt(
     seedPromptOnCreate(route, session, prompt);
     await composerIdle();
     if (shouldSelectCreatedSession(store.getState(), session.id, prompt)) replaceComposer(route, session, draftId);
+    if (isInTerminal(session)) startUnseenAgent(route);
   } catch (error) {
     console.error('Failed to submit', loggableError(error));
     returnFirstPrompt(submitted.id);
@@ -118,4 +121,16 @@ function replaceComposer({ store, sessionId, scope }: ComposerRoute, session: Cr
   setActiveSession(sessionId);
   if (!isInTerminal(session)) moveDraft(draftId, sessionId);
   else if (sessions[draftId]?.draft) showToast('info', 'What you typed in the meantime is under "New session".');
+}
+
+/**
+ * An agent in a terminal starts when its terminal becomes visible. If the user is elsewhere, it starts here, because they
+ * expect it to work on the prompt. The terminal receives its real size when they return.
+ */
+function startUnseenAgent({ sessionId, defaults: { model, permissionMode } }: ComposerRoute): void {
+  if (isSessionOnScreen(sessionId) && !document.hidden) return;
+  ipc.ptyCreateCli(sessionId, { cols: 80, rows: 24, model, permissionMode }).catch((error: unknown) => {
+    // The terminal tries again when it becomes visible, and then shows the reason.
+    console.error('Failed to start the agent in its terminal', loggableError(error));
+  });
 }
