@@ -30,6 +30,8 @@ export function TabChip(props: TabChipProps) {
   const onMouseDown = (event: MouseEvent) => {
     if (event.button !== 1 || !onClose) return;
     event.preventDefault();
+    // On Linux, the browser would paste the text that was selected last into the field that has the focus.
+    window.addEventListener('mouseup', (release) => release.preventDefault(), { capture: true, once: true });
     onClose();
   };
   return (

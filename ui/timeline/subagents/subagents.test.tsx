@@ -172,6 +172,8 @@ it('closes tabs with their button or the middle mouse button, and then shows the
   const strip = () => screen.getAllByRole('tab').map(({ textContent }) => textContent);
   expect(strip()).toEqual(['Main agent', 'One', 'Subagent', 'Three']);
   fireEvent.mouseDown(screen.getByRole('tab', { name: 'One' }), { button: 1 });
+  // Otherwise the browser would paste the selected text.
+  expect(fireEvent.mouseUp(document.body, { button: 1 })).toBe(false);
   expect([strip(), selected()]).toEqual([['Main agent', 'Subagent', 'Three'], 'Three']);
   fireEvent.click(screen.getByRole('tab', { name: 'Subagent' }));
   click('Close Subagent');
