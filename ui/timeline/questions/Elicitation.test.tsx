@@ -23,6 +23,8 @@ const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Ty
 const type = (value: string) => fireEvent.change(field(), { target: { value } });
 
 beforeEach(() => {
+  // There is no layout here, so the field would never be in view.
+  vi.spyOn(document, 'elementFromPoint').mockImplementation(() => document.querySelector('textarea'));
   test = testSession();
   test.actions.setActiveSession(test.id);
   render(
@@ -127,6 +129,12 @@ it.each([
   container.querySelector<HTMLElement>('input, [contenteditable]')!.focus();
   ask('input');
   expect(document.activeElement === field()).toBe(takes);
+});
+
+it('leaves the focus where it is if other requests hide the field', () => {
+  vi.spyOn(document, 'elementFromPoint').mockReturnValue(document.body);
+  ask('input');
+  expect(document.activeElement).not.toBe(field());
 });
 
 it('moves a typed answer into the composer only if its question disappears unanswered', () => {

@@ -123,9 +123,16 @@ function isUserWriting(): boolean {
   return focused?.matches('input, textarea, [data-view]') ?? false;
 }
 
+/** Other requests can push the field out of the visible part of their list. */
+function isInView(field: HTMLTextAreaElement): boolean {
+  const { x, y, width, height } = field.getBoundingClientRect();
+  return document.elementFromPoint(x + width / 2, y + height / 2) === field;
+}
+
 function takeFocus(field: HTMLTextAreaElement | null): void {
-  // Don't interrupt a user who is typing: the rest of the sentence, and the Enter after it, would become the answer.
-  if (!field || isUserWriting()) return;
+  // Don't interrupt a user who is typing: the rest of the sentence, and the Enter after it, would become the answer. The
+  // same would happen to the next prompt if a field out of sight had the focus.
+  if (!field || isUserWriting() || !isInView(field)) return;
   // Scrolling to the field could hide what a request above it is about, but leave that request's buttons visible.
   field.focus({ preventScroll: true });
   // When a question is shown again, the user continues at the end of the text.
