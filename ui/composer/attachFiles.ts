@@ -16,8 +16,11 @@ const MEGABYTE = 1024 * 1024;
 
 function sizeProblem({ name, size }: File): string | undefined {
   if (size === 0) return 'File is empty.';
+  const isImage = isSupportedImagePath(name);
+  // On X11, a picture over about 1 MB that is dragged from another browser arrives as 4 bytes, which contain its length.
+  if (isImage && size === 4) return 'The image arrived without its data. Copy and paste it instead.';
   if (size <= MAX_ATTACHMENT_BYTES) return undefined;
-  const what = isSupportedImagePath(name) ? 'Image' : 'File';
+  const what = isImage ? 'Image' : 'File';
   return `${what} is too large (${Math.round(size / MEGABYTE)} MB) — the attachment limit is 25 MB.`;
 }
 
