@@ -109,6 +109,8 @@ export interface InsideMessages {
   cursor: string;
   /** The page has copied something to the clipboard. */
   copied: null;
+  /** An element of the document has received the focus for the first time. */
+  focused: null;
   /** The Tab key has moved the focus past the last focusable element of the page, or back past the first one. */
   left: 'forward' | 'backward';
   /** The Tab key has moved the focus out of a frame, perhaps to another element of the page. */

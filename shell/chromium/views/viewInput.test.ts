@@ -99,6 +99,18 @@ it('receives the focus when it is shown, unless the user has moved it elsewhere'
   expect(await own()).toBe('Grace');
 });
 
+it('shows no caret in a field that the page focuses while the user is elsewhere, but focuses it when they come', async () => {
+  const focused = () => inside('document.activeElement.id');
+  await page.locator('#own').focus();
+  await inside(`document.body.append(Object.assign(document.createElement('input'), { id: 'auto', autofocus: true }));
+    auto.onblur = () => heard.push('blurred')`);
+  await expect.poll(() => inside('heard')).toEqual(['blurred']);
+  expect(await focused()).toBe('');
+  await page.evaluate('document.activeElement.blur()');
+  view.focus();
+  await expect.poll(focused).toBe('auto');
+});
+
 it('moves the focus back to the window with Shift+Tab in its first field, and releases keys that are still pressed', async () => {
   await click('#person');
   await inside(`addEventListener('keyup', ({ key }) => heard.push(key))`);

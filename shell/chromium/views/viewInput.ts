@@ -59,6 +59,8 @@ export class ViewInput {
     this.session = session;
     this.focusedElement = undefined;
     inside.on('cursor', (cursor) => this.page.sendOwn('view-cursor', { id: this.id, cursor }));
+    // Otherwise, the page would show a caret although the user's text goes elsewhere.
+    inside.on('focused', () => this.wait(async (page) => this.hasFocus || this.focus(page, false)));
     inside.on('left', (direction) => this.page.moveFocus(direction));
     inside.on('leftFrame', async (direction) => {
       const answer = await session.send('Runtime.evaluate', { expression: 'document.hasFocus()' }).catch(() => {});

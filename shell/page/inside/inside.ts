@@ -94,6 +94,13 @@ function watchLeaving(): void {
   });
 }
 
+/**
+ * Many pages focus a field when they open. This is reported only once, because the shell then blurs the field, and the page
+ * may focus it again each time.
+ */
+const watchFirstFocus = () =>
+  window.addEventListener('focusin', () => tell('focused', null), { capture: true, once: true });
+
 /** The browser does this itself only for a real keyboard, not for keys that the shell sends. */
 function leaveFullScreenOnEscape(): void {
   window.addEventListener(
@@ -118,6 +125,7 @@ if (window === window.top) {
   refuseHugeAddresses();
 }
 watchLeaving();
+watchFirstFocus();
 watchPointer((cursor) => tell('cursor', cursor));
 watchCopying();
 leaveFullScreenOnEscape();
