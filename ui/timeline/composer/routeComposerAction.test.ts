@@ -98,7 +98,7 @@ it('stops waiting but keeps the message if the connection is lost after the turn
 });
 
 it('steers a running turn only once, and never adds what is typed next', async () => {
-  const { submit, state, made, settle, id, actions, emit } = compose('Look right');
+  const { submit, state, made, settle, id, actions, emit } = compose('Look right ');
   emit({ type: 'streamStart' });
   submit('steer');
   submit('steer');

@@ -18,8 +18,10 @@ export async function submitSteer(
   giveBack?: () => void,
 ): Promise<void> {
   const { addUserMessage, dropUndeliverableMessage, applyEvent } = store.getState();
-  const { id, prompt } = submitted;
-  keepSubmitted(sessionId, submitted);
+  const { id } = submitted;
+  // The agent may repeat the steer without the white space around it. It would then seem unused, and return as well.
+  const prompt = submitted.prompt.trim();
+  keepSubmitted(sessionId, { ...submitted, prompt });
   const bubbleId = addUserMessage(sessionId, prompt, { steerPending: true });
   let status: string | undefined;
   try {
