@@ -87,6 +87,15 @@ it('keeps a selection that the browser has not reported yet when a plugin change
   expect(editor.read(() => $getSelection()?.getTextContent())).toBe('all');
 });
 
+it('keeps the caret when another text field takes over the text', () => {
+  const ref = createRef<RichEditorHandle>();
+  const show = (key: string) => <RichEditor key={key} ref={ref} title="Prompt" value="one three" autoFocus />;
+  const { rerender } = render(show('new'));
+  act(() => ref.current!.setSelectionRange(4));
+  rerender(show('session'));
+  expect(ref.current!.selectionStart).toBe(4);
+});
+
 it('leaves Enter to the host, and inserts a line break with Shift', async () => {
   const onKeyDown = vi.fn();
   const { type, command, reported } = edit({ onKeyDown });

@@ -17,14 +17,16 @@ import { InlineObjectNode } from './chips/InlineObjectNode';
 import { LINE_START_DOM } from './chips/lineStart';
 import { CommandChipPlugin, CommandTriggerPlugin } from './commands/commandPlugins';
 import { FileChipPlugin, FileMentionPlugin } from './fileMentions';
-import { HostText } from './hostText';
+import { HostText, updateWithoutUndoStep } from './hostText';
 import { registerPlainText, type PlainTextHost } from './plainText';
 import {
+  $selectOffset,
   $setRootText,
   createRangeSelectionAtOffsets,
   focusEditor,
   getRootTextContent,
   getSelectionAnchorOffsetInRoot,
+  isEditorFocused,
   resolvePointAtOffset,
 } from './promptText';
 
@@ -83,6 +85,9 @@ function createPromptEditor(value: string): LexicalEditor {
   return editor;
 }
 
+/** The content of the text field that disappeared last, if it had the focus. */
+let lastFocused: { text: string; caret: number } | undefined;
+
 /** Passes errors on to the error boundary of the surrounding screen. */
 const EditorErrorBoundary = ({ children }: { children: ReactNode }) => children;
 
@@ -104,6 +109,16 @@ export function RichEditor(props: RichEditorProps) {
   useLayoutEffect(() => hostText.listen((text) => latest.current.onChange?.(text)), [hostText]);
   useLayoutEffect(() => hostText.accept(value), [hostText, value]);
   useLayoutEffect(() => editor.setEditable(!disabled), [editor, disabled]);
+  useLayoutEffect(() => {
+    // When a new session is ready, its composer takes over the text, and the user may be correcting the middle of it.
+    const previous = lastFocused;
+    if (previous?.text && previous.text === editor.read(getRootTextContent))
+      updateWithoutUndoStep(editor, () => $selectOffset(previous.caret));
+    return () => {
+      const read = () => ({ text: getRootTextContent(), caret: getSelectionAnchorOffsetInRoot($getSelection()) });
+      lastFocused = isEditorFocused(editor) ? editor.read(read) : undefined;
+    };
+  }, [editor]);
   useEffect(() => {
     // Don't take the focus from an open dialog: when it takes the focus back, it selects the text in its field, and the
     // user's next keystroke would replace that.
