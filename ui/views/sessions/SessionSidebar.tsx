@@ -1,6 +1,6 @@
 // The sidebar of a mode that groups its sessions into collapsible sections.
 import { Archive, ChevronRight, Ellipsis, Trash2 } from 'lucide-react';
-import { useCallback, useMemo, useRef, useState, type ReactElement, type ReactNode } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useRef, useState, type ReactElement, type ReactNode } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
 import { startComposing } from '@/ui/composer/launch/projectState';
@@ -139,6 +139,17 @@ export function SessionSidebar({
 }: SessionSidebarProps) {
   const scope = useSessionScope();
   const { isCollapsed, setSectionCollapsed } = useSidebarCollapsedSections(scope);
+  const { activeSessionId } = rowsOptions;
+  const list = useRef<HTMLDivElement>(null);
+  const isListed = sections.some(
+    ({ key }) => !isCollapsed(key) && grouped[key]?.some(({ id }) => id === activeSessionId),
+  );
+  // The sections can't do this themselves: when the user archives the active session, the archive would scroll to it,
+  // and the next click would hit another row.
+  useLayoutEffect(() => {
+    const row = list.current?.querySelector(`[data-row="${CSS.escape(activeSessionId ?? '')}"]`);
+    row?.scrollIntoView({ block: 'nearest' });
+  }, [activeSessionId, isListed]);
   const select = useCallback(
     (session: SessionMeta, sectionKey: string) => {
       void openSession(scope, session.id);
@@ -155,7 +166,7 @@ export function SessionSidebar({
     <nav aria-label="Sessions" data-testid={SIDEBAR_TESTID} className="flex h-full flex-col overflow-clip bg-sidebar">
       {header}
       {/* Always reserve the scrollbar's width, so that the rows stay aligned with the header's buttons. */}
-      <div className="-mr-0.5 min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable]">
+      <div ref={list} className="-mr-0.5 min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable]">
         {navigationHeader}
         {sections.map((section) => (
           <Section
@@ -268,6 +279,7 @@ function Rows({
   const { stopIndex, listProps } = useRowFocus(
     useMemo(() => sessions.map(({ id }) => id), [sessions]),
     activeSessionId,
+    { noAutoScroll: true },
   );
   const select = useCallback((session: SessionMeta) => onSelect(session, sectionKey), [onSelect, sectionKey]);
   return (

@@ -1,7 +1,7 @@
 // Archiving sessions and deleting them: what the user is told, and the requests to the main process.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen } from '@testing-library/react';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { WorktreeDirt } from '@/shared/types/git';
 import type { SessionMeta } from '@/shared/types/session';
 import { route } from '@/ui/foundation/eventDispatcher';
@@ -112,6 +112,19 @@ it.each([
   await click(button('Archive only'));
   expect(announcements().slice(before)).toEqual(expected.announced);
   expect(document.activeElement?.getAttribute('aria-label')).toBe(expected.focused);
+});
+
+it('scrolls to the session that is opened, but not to the archive when that session is archived', async () => {
+  const scrolled = vi.spyOn(Element.prototype, 'scrollIntoView').mockReturnValue();
+  const rows = () => scrolled.mock.contexts.map((row) => (row as HTMLElement).dataset.row);
+  sessions = [session('open'), session('next'), session('old', { archived: true })];
+  update = (patch) => session('open', patch);
+  await show();
+  await click(button('Archive open'));
+  expect([button('Unarchive open').disabled, rows()]).toEqual([false, ['open']]);
+  await click(screen.getByTitle('old'));
+  expect(rows()).toEqual(['open', 'old']);
+  scrolled.mockRestore();
 });
 
 it('deletes a session after checking its worktree, and shows the next session', async () => {
