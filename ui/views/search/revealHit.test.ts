@@ -1,6 +1,7 @@
 // These tests have no layout: all text has the same position, in the middle of its conversation.
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
+import { TailFollower } from '@/ui/timeline/layout/tailFollower';
 import { type ConversationState, revealHit } from './revealHit';
 
 const highlights = new Map<string, { range: Range }>();
@@ -50,4 +51,21 @@ it('stops looking for the hit when the user opens another conversation', () => {
   show(row('m1', 'Another lantern'));
   vi.advanceTimersByTime(5000);
   expect(marked()).toBeUndefined();
+});
+
+it('marks a hit near the top of a conversation, although the view never stays at the very top', () => {
+  show(row('m1', 'The lantern'));
+  Range.prototype.getBoundingClientRect = () => new DOMRect(0, -300, 10, 10);
+  const scroller = document.querySelector<HTMLElement>('[data-chat-scroller]')!;
+  let top = 0;
+  const set = (value: number) => {
+    top = Math.max(0, value);
+    setTimeout(() => scroller.dispatchEvent(new Event('scroll')));
+  };
+  Object.defineProperties(scroller, { scrollTop: { get: () => top, set }, scrollHeight: { value: 2000 } });
+  const follower = new TailFollower(scroller, { onFarFromEnd: () => {}, onOverflow: () => {} });
+  revealHit(hitOf('lantern'), () => 'whole');
+  vi.advanceTimersByTime(2000);
+  expect(marked()).toBe('lantern');
+  follower.dispose();
 });

@@ -74,8 +74,10 @@ function centreOnPhrase(row: Element, scroller: Element, phrases: readonly Ancho
     return { isSettled: false };
   }
   showInRow(range, row);
-  const offset = middle(range.getBoundingClientRect()) - middle(scroller.getBoundingClientRect());
+  const distance = middle(range.getBoundingClientRect()) - middle(scroller.getBoundingClientRect());
   const before = scroller.scrollTop;
+  // `TailFollower` doesn't let the view stay at the very top.
+  const offset = Math.max(1 - before, distance);
   if (Math.abs(offset) > 1) scroller.scrollTop += offset;
   return { range, isSettled: scroller.scrollTop === before };
 }
