@@ -53,6 +53,21 @@ const TOOL_RESULT = /^\{(?:"\w+":(?:"[^"\\]*"|null),)*"message":\{"role":"toolRe
 const FOLLOWING_RECORD = /.\{"type":"(?:session|message|custom)/;
 const TIMESTAMP = /"timestamp":"([^"]*)"/;
 
+/** A file or a long text that was sent with a prompt. Its special characters are escaped by `escapeXml`. */
+const ATTACHMENT = /<attachment [^<]*/g;
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&amp;': '&',
+  '&lt;': '<',
+  '&gt;': '>',
+  '&quot;': '"',
+  '&apos;': "'",
+};
+
+const searchableText = (content: unknown[]): string =>
+  readBlocks({ role: '', content }).text.replace(ATTACHMENT, (escaped) =>
+    escaped.replace(/&\w+;/g, (entity) => ENTITIES[entity] ?? entity),
+  );
+
 /**
  * Reads the lines of a log in the file's order. Unlike the parser for conversations, it also reads lines without a
  * time.
@@ -110,7 +125,7 @@ export class SearchDocParser {
       doc.toolCalls += calls.length;
       doc.writeTools += calls.filter(({ name }) => typeof name === 'string' && WRITE_TOOL.test(name)).length;
     }
-    const { text } = readBlocks({ role, content });
+    const text = searchableText(content);
     if (!text) return;
     doc.first ??= place;
     doc.last = place;
@@ -125,9 +140,7 @@ export class SearchDocParser {
 export function textOfLine(line: string): string {
   const record = parseLastRecord(line);
   const message = isRecord(record) ? record.message : undefined;
-  return isRecord(message) && Array.isArray(message.content)
-    ? readBlocks({ role: '', content: message.content }).text
-    : '';
+  return isRecord(message) && Array.isArray(message.content) ? searchableText(message.content) : '';
 }
 
 /** Chooses the mode for a conversation that was started outside the application. */

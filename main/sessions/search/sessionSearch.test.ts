@@ -4,6 +4,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { describe, expect, it } from 'vitest';
+import { buildAcpContentBlocks } from '@/main/messageSender/contentBlocks';
 import { VEXEL_SUBAGENT_SESSION_EVENT } from '@/shared/acp/sessionLog';
 import type { SessionMeta } from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
@@ -74,6 +75,18 @@ it('finds whole words regardless of case and accents, and returns the message', 
     const [hit] = await search(query);
     expect([query, hit && `${hit.harnessSessionId}${hit.messageId}`]).toEqual([query, found]);
   }
+});
+
+it('finds attached texts and files, whose special characters are escaped in the log', async () => {
+  const attachments = [
+    { path: 'notes & more.txt', content: `The crane's driver said "no" to <3 & 4>` },
+    { path: '/attachments/1ea3c4e4', name: "ana's report.pdf" },
+  ];
+  const content = buildAcpContentBlocks({ text: 'Compare:', attachments }, false);
+  writeLog('a', header('a'), { type: 'message', id: '1', message: { role: 'user', content } });
+  const [hit] = await search(`"crane's driver said" "ana's report.pdf"`);
+  expect(hit?.matchedTerms).toHaveLength(2);
+  expect(hit?.snippet).toContain('driver said "no" to <3 & 4>');
 });
 
 it('reads only messages, despite broken lines and missing times, and includes new ones', async () => {
