@@ -71,6 +71,7 @@ export function ContextGauge({ usage: reported, compaction }: ContextGaugeProps)
     <Tooltip
       content={content}
       contentAriaLabel={hasAction(compaction) ? (label ?? 'Context usage') : undefined}
+      disableHoverableContent={!hasAction(compaction)}
       open={isOpen}
       // Users who press the gauge are looking for its button, so the tooltip stays open.
       onOpenChange={(next) => setOpen(next || gauge.current?.matches(':active') === true)}

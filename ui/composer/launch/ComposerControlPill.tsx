@@ -20,6 +20,7 @@ export const ComposerControlPill = ({ children, tooltip, tooltipLabel }: Compose
       content={tooltip}
       contentClassName="max-h-(--radix-tooltip-content-available-height) overflow-y-auto whitespace-pre-wrap select-text"
       delayDuration={TOOLTIP_DELAY_MS}
+      disableHoverableContent={false}
     >
       <span
         role="img"

@@ -96,7 +96,14 @@ export function Tooltip({
   if (content === undefined || content === null || content === '' || content === false) return children;
   return (
     <TooltipProvider>
-      <Primitive.Root data-slot="tooltip" open={open ?? isWanted} onOpenChange={handleOpenChange} {...props}>
+      <Primitive.Root
+        data-slot="tooltip"
+        open={open ?? isWanted}
+        onOpenChange={handleOpenChange}
+        // Otherwise it would stay when the pointer moves onto it, and catch a click on the text that it covers.
+        disableHoverableContent
+        {...props}
+      >
         <Primitive.Trigger
           asChild
           onFocus={(event) => {

@@ -336,6 +336,19 @@ it('explains a button that the user moves to, but not one that regains the focus
   screen.getByRole('tooltip');
 });
 
+it('closes a tooltip as soon as the pointer leaves its trigger, because it may cover another control', async () => {
+  render(
+    <Tooltip content="Explained">
+      <button>Go</button>
+    </Tooltip>,
+  );
+  const trigger = screen.getByRole('button');
+  fireEvent.pointerMove(trigger);
+  await screen.findByRole('tooltip');
+  fireEvent.pointerLeave(trigger);
+  expect(screen.queryByRole('tooltip')).toBeNull();
+});
+
 it('describes a button by its tooltip, unless that repeats the button’s name', () => {
   render(
     <>
