@@ -145,7 +145,7 @@ function buildTooltipContent(usage: SessionUsage | undefined, compaction: Contex
     <div className="flex flex-col">
       {usage && shareText(usage)}
       {usage && <span className="text-muted-foreground">{tokensText(usage)}</span>}
-      {usage && hasAction(compaction) && <Separator className="mt-1.5 mb-1" />}
+      {usage && hasAction(compaction) && <Separator className="-order-1 mt-1 mb-1.5" />}
       {hasAction(compaction) && <CompactionButton compaction={compaction} />}
     </div>
   );
@@ -165,7 +165,8 @@ function CompactionButton({ compaction }: { compaction: ContextCompaction }) {
       // Keeps the caret in the text, where the user may be writing the next prompt.
       onMouseDown={(event) => event.preventDefault()}
       {...oncePerGesture(() => action?.())}
-      className="my-1"
+      // Next to the gauge, it would cover the last line of the prompt, where a click would compact the conversation.
+      className="order-first my-1"
     >
       {BUTTON_LABELS[control.kind]}
     </Button>
