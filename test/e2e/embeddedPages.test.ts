@@ -126,7 +126,7 @@ it('runs the page that the agent writes, and keeps the scroll position when the 
   const { page, dataDir } = await startShared();
   await page.getByRole('tab', { name: 'Design', exact: true }).click();
   await send(page, '/script design');
-  const artifact = page.frameLocator('iframe[title="Artifact preview"]').last();
+  const artifact = page.frameLocator('iframe[aria-label="Artifact preview"]').last();
   const heading = artifact.getByRole('heading', { level: 1 });
   await expect.poll(() => heading.textContent()).toBe('A berth for every night');
   await turnEnded(page);

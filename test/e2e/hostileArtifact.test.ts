@@ -53,7 +53,7 @@ async function startDesign() {
     ...app,
     folder,
     write,
-    artifact: page.frameLocator('iframe[title="Artifact preview"]').last(),
+    artifact: page.frameLocator('iframe[aria-label="Artifact preview"]').last(),
     /**
      * Writes the page and waits until it logs "Running". Calling `evaluate` instead would count as an action of the
      * user.

@@ -132,7 +132,8 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
     <>
       <iframe
         ref={frame}
-        title="Artifact preview"
+        // Not `title`: its tooltip would cover each new version under the pointer.
+        aria-label="Artifact preview"
         src={ARTIFACT_FRAME_PATH}
         sandbox="allow-scripts"
         // Prevents the document from taking the focus while the user is typing elsewhere.
