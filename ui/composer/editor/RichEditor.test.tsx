@@ -145,6 +145,19 @@ it.each([
   expect(onOversizedPaste.mock.calls).toEqual(oversized ? [[text, oversized]] : []);
 });
 
+it('pastes at the caret that the middle button has just moved', async () => {
+  const { handle, type, command, shown } = edit();
+  act(() => handle.focus());
+  type('all of it');
+  const text = screen.getByText('all of it').firstChild!;
+  window.addEventListener('selectionchange', (event) => event.stopPropagation(), { capture: true, once: true });
+  window.getSelection()!.collapse(text, 3);
+  const event = Object.assign(new Event('paste'), { clipboardData: { files: [], getData: () => '!' } });
+  vi.stubGlobal('event', event);
+  await command(PASTE_COMMAND, event as unknown as ClipboardEvent);
+  expect(shown()).toBe('all! of it');
+});
+
 it('never interrupts the composition of characters', async () => {
   const { editor, type, setValue, shown, reported } = edit();
   type('に');

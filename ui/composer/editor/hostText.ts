@@ -39,7 +39,7 @@ export function updateWithoutUndoStep(editor: LexicalEditor, change: () => void)
 }
 
 /** The browser reports a moved selection with a delay. An update in between would restore the previous selection. */
-function $catchUpWithSelection(editor: LexicalEditor): void {
+export function $catchUpWithSelection(editor: LexicalEditor): void {
   const known = $getSelection();
   const shown = $createRangeSelectionFromDom(window.getSelection(), editor);
   if ($isRangeSelection(known) && shown && !shown.is(known)) $setSelection(shown);

@@ -21,6 +21,7 @@ import {
   $addUpdateTag,
   type LexicalEditor,
 } from 'lexical';
+import { $catchUpWithSelection } from './hostText';
 
 /** The longest text that is pasted directly into the prompt. */
 export const MAX_INLINE_PASTE_CHARS = 32_768;
@@ -80,6 +81,8 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
       (event) => {
         const data = dataOf(event);
         if (!data) return false;
+        // On Linux, the middle button moves the caret and pastes in the same moment.
+        $catchUpWithSelection(editor);
         const text = data.getData('text/plain');
         const html = data.getData('text/html');
         event.preventDefault();
