@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import type { ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { button, messages, promptField, replyTo, useChats } from './conversation';
+import { button, messages, promptField, replyTo, useChats, watchPlace } from './conversation';
 import { activate, hasFocus } from './keyboard';
 
 const { dir, startShared } = useChats();
@@ -66,6 +66,16 @@ const task: ScheduledTaskInput = {
   model: 'default',
   retentionDays: null,
 };
+
+it('does not delete a task if the user clicks "Cancel" again, because the dialog is still open', async () => {
+  const { page } = await startShared();
+  await page.evaluate(`vexel.createScheduledTask(${JSON.stringify(task)})`);
+  await button(page, 'Scheduled tasks').click();
+  await button(page, 'Edit').click();
+  const pause = await watchPlace(button(page, 'Cancel'), `!document.querySelector('[aria-label="Edit task"]')`);
+  await button(page, 'Cancel').click();
+  expect(await pause()).toBeGreaterThan(900);
+});
 
 it('shows the prompt of a run once, even while the agent starts, and says when the run needs the user', async () => {
   const gate = gateIn(dir());

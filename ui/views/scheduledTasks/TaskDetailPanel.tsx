@@ -96,14 +96,17 @@ export function TaskDetailPanel({ task, modelLabel, permissionLabel, ...actions 
             {enabled ? <Pause aria-hidden /> : <Play aria-hidden />}
             {enabled ? 'Pause' : 'Resume'}
           </Button>
-          <Button
-            variant="outline"
-            className="border-destructive/40 text-destructive hover:bg-destructive/10 active:bg-destructive/15"
-            {...oncePerGesture(actions.onDelete)}
-          >
-            <Trash2 aria-hidden />
-            Delete
-          </Button>
+          {/* The form's “Cancel” was here. Some users click it again, because the dialog stays open. */}
+          <div className="relative after:pointer-events-none after:absolute after:inset-0 after:animate-catch-pointer after:[animation-delay:1s]">
+            <Button
+              variant="outline"
+              className="border-destructive/40 text-destructive hover:bg-destructive/10 active:bg-destructive/15"
+              {...oncePerGesture(actions.onDelete)}
+            >
+              <Trash2 aria-hidden />
+              Delete
+            </Button>
+          </div>
           <Button ref={editButton} {...oncePerGesture(actions.onEdit)}>
             Edit
           </Button>
