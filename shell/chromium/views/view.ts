@@ -286,7 +286,10 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     requests.add(targetId, {
       frames,
       mayNavigate: (url) => this.navigation.mayNavigate(url),
-      onCrashed: (status, exitCode) => this.navigation.onCrashed() || this.onGone(status, exitCode),
+      onCrashed: (status, exitCode) => {
+        this.input.discardWaiting();
+        if (!this.navigation.onCrashed()) this.onGone(status, exitCode);
+      },
     });
     // Replaces the real security keys with an empty virtual set. Otherwise, signing in with a passkey would open a
     // dialog that nobody can see and that blocks all input.

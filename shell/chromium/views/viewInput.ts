@@ -77,6 +77,11 @@ export class ViewInput {
     this.page.own.delete(viewChannel(this.id));
   }
 
+  /** Call this when the page is gone. */
+  discardWaiting(): void {
+    this.waiting = {};
+  }
+
   /** Runs one of the standard editing commands. */
   edit(command: string): void {
     this.allowCopying();
@@ -143,7 +148,7 @@ export class ViewInput {
     try {
       return (await session.send('Runtime.evaluate', { expression })).result;
     } catch (error) {
-      this.waiting = {};
+      this.discardWaiting();
       throw error;
     }
   }
