@@ -75,6 +75,19 @@ it('shows the differences from the last commit, and follows the disk', async () 
   await row('with blanks.md').evaluate((element) => element.scrollIntoView({ block: 'end' }));
   await lastLine.dblclick();
   await expect.poll(() => row('a.ts').locator('.modified .active-line-number').textContent()).toBe('30');
+
+  // The lines that are being read stay in place when the agent changes a collapsed part of the file.
+  const longer = lines(300) + lines(200).replaceAll('line', 'added');
+  write('src/cart.ts', longer);
+  await row('cart.ts').scrollIntoViewIfNeeded();
+  const collapsed = row('cart.ts').locator('.modified .diff-hidden-lines-widget');
+  await expect.poll(() => collapsed.count()).toBe(1);
+  await row('cart.ts').locator('.view-line', { hasText: 'added5 =' }).click();
+  for (const key of ['PageDown', 'PageDown', 'PageDown']) await page.keyboard.press(key);
+  await expect.poll(() => shownLines(page)).toContain('const added90 = 0;');
+  write('src/cart.ts', longer.replace('line100 = 0', 'line100 = 1'));
+  await expect.poll(() => collapsed.count()).toBe(2);
+  expect(await shownLines(page)).toContain('const added90 = 0;');
   expect(await quit()).toEqual({ code: 0, signal: null });
 });
 

@@ -103,6 +103,25 @@ function focusInPlace(side: editor.ICodeEditor): void {
   });
 }
 
+/**
+ * Keeps the visible lines in place when a new comparison collapses or expands others. The library does so for each of
+ * the two texts, and then aligns them. But next to many added lines, the old text has no line to keep, so both jump.
+ */
+function keepPlace(diffEditor: editor.IStandaloneDiffEditor): void {
+  const side = diffEditor.getModifiedEditor();
+  let place: { line: number; offset: number } | undefined;
+  function remember(): void {
+    const line = side.getScrollTop() > 0 ? side.getVisibleRanges()[0]?.startLineNumber : undefined;
+    place = line === undefined ? undefined : { line, offset: side.getScrollTop() - side.getTopForLineNumber(line) };
+  }
+  // The jump comes just before the comparison is reported. Waiting until then keeps the place from before the jump.
+  side.onDidScrollChange(() => queueMicrotask(remember));
+  side.onDidChangeModelContent(() => queueMicrotask(remember));
+  diffEditor.onDidUpdateDiff(() => {
+    if (place) side.setScrollTop(side.getTopForLineNumber(place.line) + place.offset);
+  });
+}
+
 /** Creates the editor when it is its turn: see `frameQueue.ts`. */
 export function CodeDiffViewerEditor(props: CodeDiffViewerProps) {
   const place = useRef<HTMLDivElement>(null);
@@ -164,6 +183,7 @@ function DiffEditor({
     colourVisibleLines(diffEditor.getModifiedEditor());
     focusInPlace(diffEditor.getOriginalEditor());
     focusInPlace(diffEditor.getModifiedEditor());
+    keepPlace(diffEditor);
     const created: Surface = { editor: diffEditor, hasSettled: false, restoresLeft: RESTORE_BUDGET };
     if (foldUnchanged) created.settle = setupFoldSettle(diffEditor, element, (height) => reportHeight(height));
     const restored = viewStateKey === undefined ? undefined : preservedViewStates.get(viewStateKey);
