@@ -232,6 +232,31 @@ it.each([
   expect(document.activeElement).toBe(screen.getByText('Text'));
 });
 
+it('continues the text if the user types after Tab, unless they have pressed a button with the keyboard', () => {
+  render(
+    <>
+      <div contentEditable suppressContentEditableWarning tabIndex={0} role="textbox">
+        Text
+        <button>Remove file</button>
+      </div>
+      <button>Attach files</button>
+    </>,
+  );
+  const text = screen.getByRole('textbox');
+  const typeAfterTab = (button: HTMLElement, ...keys: string[]) => {
+    text.focus();
+    fireEvent.keyDown(text, { key: 'Tab' });
+    button.focus();
+    for (const key of keys) fireEvent.keyDown(document.activeElement!, { key });
+    return document.activeElement;
+  };
+  for (const button of screen.getAllByRole('button')) {
+    expect(typeAfterTab(button, 'Tab', 'Shift', 'X')).toBe(text);
+    expect(typeAfterTab(button, ' ', 'x')).toBe(button);
+    expect(typeAfterTab(button, 'Enter', 'x')).toBe(button);
+  }
+});
+
 it('lets a modal menu use the letters, because the text is out of reach', async () => {
   render(
     <>

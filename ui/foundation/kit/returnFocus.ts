@@ -3,7 +3,8 @@
 // Usually it returns to the button that opened the dialog. But a click moves the focus to the clicked button even if the
 // user is in the middle of a text. If the focus stayed there, the next words would be lost, and a space would press the
 // button again. So if the pointer took the focus from a text, the text gets it back when the dialog closes, or as soon as
-// the user types, unless they type into another field.
+// the user types, unless they type into another field. Letters return to the text after Tab too, because some people press
+// it to indent a line.
 import { useRef } from 'react';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 import { latinKey } from '@/shared/utils/latinKey';
@@ -55,8 +56,8 @@ function returnTo({ element, caret }: Place): void {
   if (element === document.body || document.activeElement !== element) focusConversation();
 }
 
-/** Where the user was writing when something else took the focus. */
-let left: Place | undefined;
+/** Where the user was writing when something else took the focus, and whether they have pressed Tab since. */
+let left: (Place & { hasTabbed?: boolean }) | undefined;
 
 /** Focuses a group of buttons. If the user types instead of choosing one, the text goes to the conversation. */
 export function focusGroup(group: HTMLElement): void {
@@ -76,9 +77,11 @@ const textFor = (element: Element): Place | undefined =>
   left && openDialogAround(left.element) === openDialogAround(element) ? left : undefined;
 
 const FADING_DIALOG = '[role="dialog"][data-state="closed"]';
-/** `[data-takes-text]` is for what isn't a field, but passes the letters on to one. */
+/**
+ * `[data-takes-text]` is for what isn't a field, but passes the letters on to one. A button in a composer ignores them.
+ */
 const takesText = (element: Element): boolean =>
-  element.closest(`${FIELD}, [data-takes-text]`) !== null && element.closest(FADING_DIALOG) === null;
+  element.matches(`${FIELD}, [data-takes-text], [data-takes-text] *`) && element.closest(FADING_DIALOG) === null;
 
 document.addEventListener(
   'pointerdown',
@@ -92,24 +95,31 @@ document.addEventListener(
   'keydown',
   (event) => {
     const element = document.activeElement;
-    if (!left || !element) return;
     const { key, ctrlKey, metaKey } = event;
+    if (key === 'Tab' && element?.matches(TEXT)) left = focusedPlace();
+    if (!left || !element) return;
     // A list or a menu isn't inside the dialog that it belongs to.
     const place = textFor(openDialogs().at(-1) ?? element);
     // The text behind a dialog is continued after the dialog has closed, whatever the user does in it.
     if (!place) return;
+    // The next key shows whether the user wants to write or to press a button.
+    if (key === 'Tab') {
+      left.hasTabbed = true;
+      return;
+    }
+    const isPressing = left.hasTabbed && (key === ' ' || key === 'Enter');
     // Pasting counts too.
     const isText = key.length === 1 && (latinKey(event) === 'v' || !(ctrlKey || metaKey));
     const isScrolling = key === ' ' && element.matches(`[${CHAT_SCROLLER_ATTR}]`);
-    if (isText && !isScrolling && !takesText(element)) {
+    if (isText && !isPressing && !isScrolling && !takesText(element)) {
       // The browser inserts the letter into the element that has the focus after this event.
       returnTo(place);
       // A modal menu keeps the focus, and jumps to the entry that begins with the letter.
       if (document.activeElement !== element) event.stopPropagation();
     }
     // The user has returned to a text, or continues with the keyboard. The arrow keys often only scroll.
-    const isMoving = key === 'Tab' || (key.startsWith('Arrow') && element.closest('button, [role="menu"]'));
-    if (isMoving || document.activeElement?.matches(TEXT)) left = undefined;
+    const isMoving = key.startsWith('Arrow') && element.closest('button, [role="menu"]');
+    if (isPressing || isMoving || document.activeElement?.matches(TEXT)) left = undefined;
   },
   true,
 );
