@@ -100,9 +100,13 @@ it.each([
   ['stopped by the user', 'cancelled', true],
   ['stopped by the agent', 'cancelled', false],
   ['refused', 'refusal', false],
-])('sends nothing after a turn that was %s', async (_, stopReason, aborted) => {
-  const { finish, sent, queue } = busySession('A');
+])('sends nothing after a turn that was %s, even if the user signs in again', async (_, stopReason, aborted) => {
+  const { actions, emit, finish, settled, sent, queue } = busySession('A');
   await finish(stopReason, aborted);
+  // For example, the agent has refused a change of the permission mode.
+  emit({ type: 'authRequired' });
+  actions.authLoginSucceeded();
+  await settled();
   expect([sent(), queue()]).toEqual([[], ['A']]);
 });
 

@@ -63,9 +63,9 @@ export function queueDrainActions(store: StoreAccess) {
     },
     authLoginSucceeded: () => {
       clearAuthPrompts();
-      // A queue that hasn't arrived is from before a restart, and waits.
-      for (const { sessionId, isQueueKnown } of Object.values(store.getState().sessions))
-        if (isQueueKnown) drainWhenIdle(sessionId);
+      // Other queues continue to wait, for example because the user has stopped a turn.
+      for (const { sessionId, isQueueDueAfterSignIn } of Object.values(store.getState().sessions))
+        if (isQueueDueAfterSignIn) drainWhenIdle(sessionId);
     },
     authReReadAuthenticated: () => clearAuthPrompts(),
   } satisfies Partial<SessionStoreActions>;

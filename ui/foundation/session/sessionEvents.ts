@@ -3,7 +3,7 @@ import type { MainEventOf } from '@/bridge/events';
 import { keepEqual } from '../stores/storeUpdates';
 import { buildLoadedCollections, pruneInactiveSessionTranscripts } from './loadedTranscript';
 import { isBeingOpened } from './openRequests';
-import { withSession } from './sessionRecord';
+import { isTurnLive, withSession } from './sessionRecord';
 import { settleRestoredCalls } from './toolCallEvents';
 import { followRunningTurn } from './turnEvents';
 import type { SessionStoreValues, SessionViewState } from './types';
@@ -13,7 +13,11 @@ export const cwd = (session: SessionViewState, event: MainEventOf<'cwd'>): Sessi
   cwd: event.cwd,
 });
 
-export const authRequired = (session: SessionViewState): SessionViewState => ({ ...session, authRequired: true });
+export const authRequired = (session: SessionViewState): SessionViewState => ({
+  ...session,
+  authRequired: true,
+  ...(isTurnLive(session) && { isQueueDueAfterSignIn: true }),
+});
 
 export function sessionStartupProgress(
   session: SessionViewState,

@@ -27,6 +27,7 @@ export const streamStart = (session: SessionViewState): SessionViewState => ({
   error: undefined,
   errorDismissed: undefined,
   authRequired: undefined,
+  isQueueDueAfterSignIn: undefined,
   startupProgress: undefined,
   startupFailed: undefined,
   ratableMessageId: undefined,

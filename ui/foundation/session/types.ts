@@ -146,6 +146,8 @@ export interface SessionViewState {
   startupFailed?: boolean;
   /** The last turn stopped because sign-in is needed. */
   authRequired?: boolean;
+  /** The last turn stopped because sign-in is needed, so the queue continues after the next sign-in. */
+  isQueueDueAfterSignIn?: true;
 
   // Requests that wait for the user
   needsInput: boolean;
