@@ -8,6 +8,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { queryClient } from '@/ui/foundation/queryClient';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { showToast } from '@/ui/foundation/toast';
 
 /** There is no result for the default project, or if the agent can't answer. */
@@ -66,7 +67,7 @@ export const TrustWarningBanner = ({ result, projectName, onTrust }: TrustWarnin
         {`This project isn't trusted. While untrusted, ${consequenceCopy(result.blocked)}`}
       </AlertDescription>
       <Button variant="outline" size="xs" onClick={onTrust} className="col-start-2 mt-1 max-w-full justify-self-start">
-        <span className="truncate">{`Trust ${projectName}`}</span>
+        <span {...USER_CONTENT} className="truncate">{`Trust ${projectName}`}</span>
       </Button>
     </Alert>
   );

@@ -10,6 +10,7 @@ import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '@/ui/founda
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { Screen, SkipButton, type SkipProps } from './screens';
 import {
   type AlreadySetUp,
@@ -51,7 +52,7 @@ function ImportItemRow({ kind, item, clashing = [], choice, onChoiceChange, alre
 
   return (
     <li>
-      <label className="flex min-h-10 items-center gap-3 py-1.5">
+      <label {...USER_CONTENT} className="flex min-h-10 items-center gap-3 py-1.5">
         <span className="min-w-0 flex-1 wrap-anywhere">
           {kind === 'skills' ? `/${name}` : name}
           {detail && (
