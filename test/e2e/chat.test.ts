@@ -276,6 +276,21 @@ it('keeps exactly the selected text when the words of a streaming reply have fad
   expect(await page.evaluate(() => String(getSelection()))).toBe('One two.');
 });
 
+it("keeps the selected text in a command's output while the command prints more", async () => {
+  const [selected, seen] = [gateIn(dir()), gateIn(dir())];
+  const run = `echo started && ${selected.command} && echo more && ${seen.command}`;
+  const { page } = await startShared({ prompts: [[{ run }]] });
+  await send(page, 'Run it');
+  await button(page, 'Allow once').click();
+  const output = page.getByText('started', { exact: true });
+  await output.evaluate(({ firstChild }) => getSelection()!.setBaseAndExtent(firstChild!, 0, firstChild!, 5));
+  selected.open();
+  await page.getByText('started more').waitFor();
+  expect(await page.evaluate(() => String(getSelection()))).toBe('start');
+  seen.open();
+  await turnEnded(page);
+});
+
 it('selects no buttons together with the text, because a middle click would paste their names', async () => {
   const { page } = await startShared({ prompts: [[{ say: 'First reply.' }], [{ say: 'Second reply.' }]] });
   for (const prompt of ['One', 'Two']) {

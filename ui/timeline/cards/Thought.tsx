@@ -1,4 +1,5 @@
 // A thought of the agent: open while it is streaming, collapsed once it is complete.
+import { KeepSelection } from '@/ui/components/markdown/KeepSelection';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import type { ThoughtState } from '@/ui/foundation/session/types';
 import { useAutoScrollBottom } from '@/ui/foundation/useAutoScrollBottom';
@@ -40,14 +41,16 @@ function ThoughtCard({ thought, animate, onUserExpand }: WorkCardProps & { thoug
 }
 
 function ThoughtText({ text }: { text: string }) {
-  const { ref, state } = useScrollShadow(useAutoScrollBottom([text]));
+  const { ref, state, box } = useScrollShadow(useAutoScrollBottom([text]));
   return (
     <div
       ref={ref}
       {...fadedEdges(state)}
       className="mt-1 max-h-40 overflow-y-auto border-l pl-3 text-sm wrap-anywhere whitespace-pre-wrap text-muted-foreground"
     >
-      <LongText>{text}</LongText>
+      <KeepSelection box={box}>
+        <LongText>{text}</LongText>
+      </KeepSelection>
     </div>
   );
 }

@@ -2,6 +2,7 @@
 import type { ReactNode, RefCallback } from 'react';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { truncate } from '@/shared/utils/truncate';
+import { KeepSelection } from '@/ui/components/markdown/KeepSelection';
 import { cn } from '@/ui/foundation/kit/cn';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { LongText } from './LongText';
@@ -14,7 +15,7 @@ interface ScrollablePreProps {
 }
 
 export function ScrollablePre({ children, className, elementRef }: ScrollablePreProps) {
-  const { ref, state } = useScrollShadow<HTMLPreElement>(elementRef);
+  const { ref, state, box } = useScrollShadow<HTMLPreElement>(elementRef);
   return (
     <pre
       ref={ref}
@@ -24,7 +25,9 @@ export function ScrollablePre({ children, className, elementRef }: ScrollablePre
         className,
       )}
     >
-      <LongText>{showInvisibleCharacters(children)}</LongText>
+      <KeepSelection box={box}>
+        <LongText>{showInvisibleCharacters(children)}</LongText>
+      </KeepSelection>
     </pre>
   );
 }

@@ -1,6 +1,6 @@
 // Tracks whether a box has more content above or below its visible part. The style sheet fades those edges, using the
 // attributes `data-scroll-top` and `data-scroll-bottom`.
-import { useCallback, useState, type RefCallback } from 'react';
+import { useCallback, useRef, useState, type RefCallback } from 'react';
 
 export interface ScrollShadow {
   top: boolean;
@@ -17,12 +17,14 @@ const read = ({ scrollTop, clientHeight, scrollHeight }: HTMLElement): ScrollSha
   bottom: scrollTop + clientHeight < scrollHeight - 1,
 });
 
-/** Set `ref` on the box. It also passes the element to `also`, which must stay the same function. */
+/** Set `ref` on the box. It also passes the element to `also`, which must stay the same function. `box` contains it. */
 export function useScrollShadow<E extends HTMLElement = HTMLDivElement>(also?: RefCallback<HTMLElement>) {
   const [state, setState] = useState(NONE);
+  const box = useRef<E>(null);
 
   const ref = useCallback(
     (element: E | null) => {
+      box.current = element;
       if (!element) return undefined;
       const update = () => {
         const now = read(element);
@@ -41,5 +43,5 @@ export function useScrollShadow<E extends HTMLElement = HTMLDivElement>(also?: R
     },
     [also],
   );
-  return { ref, state };
+  return { ref, state, box };
 }
