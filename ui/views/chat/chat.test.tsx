@@ -5,6 +5,7 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMeta } from '@/shared/types/session';
 import type { NewSession } from '@/ui/composer/newSession';
 import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
+import { closeDialogs } from '@/ui/foundation/exitToConversation';
 import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatStore as store } from '@/ui/foundation/session/sessionStore';
@@ -327,6 +328,22 @@ it.each([
   fireEvent.keyDown(field, { key });
   expect(document.activeElement).toBe(screen.getByRole('tab'));
   expect(callsOf('renameSession')).toEqual(expected);
+});
+
+it.each([
+  ['clicks elsewhere', (field: HTMLElement) => field.blur()],
+  ['opens another conversation', closeDialogs],
+])('ends the renaming when the user %s, but not when they switch to another window', async (_, leave) => {
+  show();
+  emit(tabState([chat('a')], 'a'));
+  await click('Rename a', 'button');
+  const field = screen.getByRole('textbox', { name: 'Rename session' });
+  fireEvent.change(field, { target: { value: 'Better' } });
+  // When another window receives the focus, a browser sends this event, but the field stays the active element.
+  fireEvent.blur(field);
+  expect([field.isConnected, callsOf('renameSession')]).toEqual([true, []]);
+  act(() => leave(field));
+  expect([field.isConnected, callsOf('renameSession')]).toEqual([false, [['a', 'Better']]]);
 });
 
 it('renders only the visible rows of a long history, and lets the keyboard reach all of them', async () => {

@@ -1,5 +1,6 @@
 // Renames a list row in place.
 import { useCallback, useRef, useState, type KeyboardEvent } from 'react';
+import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 
 /** Pass `titleRef` to the element that shows the title: it receives the focus when a key ends the renaming. */
 export function useInlineRename(title: string, onCommit: (title: string) => void) {
@@ -50,6 +51,8 @@ const selectAll = (input: HTMLInputElement | null) => {
 };
 
 export function InlineRenameInput({ value, onChange, onCommit, onCancel, ariaLabel }: InlineRenameInputProps) {
+  // After a click on a notification, the user continues in the conversation that it opens.
+  useExitToConversation(true, onCommit);
   const onKeyDown = (event: KeyboardEvent) => {
     // Keep the keyboard shortcuts of the row and its list from reacting.
     event.stopPropagation();
@@ -66,7 +69,10 @@ export function InlineRenameInput({ value, onChange, onCommit, onCancel, ariaLab
       value={value}
       onChange={(event) => onChange(event.target.value)}
       onKeyDown={onKeyDown}
-      onBlur={onCommit}
+      onBlur={({ target }) => {
+        // While another window has the focus, this field stays the active element, and the user may return to it.
+        if (target !== document.activeElement) onCommit();
+      }}
       onClick={(event) => event.stopPropagation()}
       className="h-full min-w-0 flex-1 rounded-md border border-accent bg-surface px-[7px] text-foreground outline-none"
     />
