@@ -257,6 +257,25 @@ it('continues the text if the user types after Tab, unless they have pressed a b
   }
 });
 
+it('continues the text after a click, even if the user has pressed an arrow key on a button before', () => {
+  render(
+    <>
+      <textarea defaultValue="Text" />
+      <button>Button</button>
+    </>,
+  );
+  screen.getByText('Text').focus();
+  const button = screen.getByText('Button');
+  fireEvent.pointerDown(button);
+  button.focus();
+  for (const key of ['ArrowDown', 'x']) fireEvent.keyDown(button, { key });
+  expect(document.activeElement).toBe(button);
+  fireEvent.pointerDown(document.body);
+  button.blur();
+  fireEvent.keyDown(document.body, { key: 'x' });
+  expect(document.activeElement).toBe(screen.getByText('Text'));
+});
+
 it('lets a modal menu use the letters, because the text is out of reach', async () => {
   render(
     <>

@@ -56,8 +56,15 @@ function returnTo({ element, caret }: Place): void {
   if (element === document.body || document.activeElement !== element) focusConversation();
 }
 
-/** Where the user was writing when something else took the focus, and whether they have pressed Tab since. */
-let left: (Place & { hasTabbed?: boolean }) | undefined;
+interface LeftText extends Place {
+  /** Since the last click, the user has pressed Tab, so a space or Enter presses a button. */
+  hasTabbed?: boolean;
+  /** Since the last click, the user has used a button or menu with the keyboard, so it receives the letters too. */
+  usesControls?: boolean;
+}
+
+/** Where the user was writing when something else took the focus. */
+let left: LeftText | undefined;
 
 /** Focuses a group of buttons. If the user types instead of choosing one, the text goes to the conversation. */
 export function focusGroup(group: HTMLElement): void {
@@ -74,7 +81,7 @@ export const openDialogs = () => [...document.querySelectorAll<HTMLElement>(OPEN
 
 /** The text to continue when this element has the focus. A text behind an open dialog can't be continued. */
 const textFor = (element: Element): Place | undefined =>
-  left && openDialogAround(left.element) === openDialogAround(element) ? left : undefined;
+  left && !left.usesControls && openDialogAround(left.element) === openDialogAround(element) ? left : undefined;
 
 const FADING_DIALOG = '[role="dialog"][data-state="closed"]';
 /**
@@ -88,6 +95,7 @@ document.addEventListener(
   () => {
     const place = focusedPlace();
     if (place.element.matches(TEXT)) left = place;
+    else if (left) left = { element: left.element, caret: left.caret };
   },
   true,
 );
@@ -117,9 +125,10 @@ document.addEventListener(
       // A modal menu keeps the focus, and jumps to the entry that begins with the letter.
       if (document.activeElement !== element) event.stopPropagation();
     }
-    // The user has returned to a text, or continues with the keyboard. The arrow keys often only scroll.
+    // The arrow keys often only scroll.
     const isMoving = key.startsWith('Arrow') && element.closest('button, [role="menu"]');
-    if (isPressing || isMoving || document.activeElement?.matches(TEXT)) left = undefined;
+    if (isPressing || isMoving) left.usesControls = true;
+    if (document.activeElement?.matches(TEXT)) left = undefined;
   },
   true,
 );
