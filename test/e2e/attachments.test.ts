@@ -93,6 +93,26 @@ it('lets the user place the caret before a picture at the start of a line', asyn
   expect(await lines()).toBe('Above!\nBelow');
 });
 
+it('keeps Home and End in their line if the prompt begins with a picture', async () => {
+  const { page } = await startShared();
+  const press = async (keys: string) => {
+    for (const key of keys.split(' ')) await page.keyboard.press(key);
+  };
+  await promptField(page).click();
+  await pasteImage(page, 'red');
+  await button(page, 'Image 1: red.png').waitFor();
+  await page.keyboard.type('one');
+  await press('Shift+Enter');
+  await page.keyboard.type('two');
+  await press('Home');
+  await page.keyboard.type('+');
+  await press('Control+Home End');
+  await page.keyboard.type('!');
+  expect(await promptField(page).textContent()).toBe('Image #1 one!+two');
+  await press('Control+Home Shift+End Delete');
+  expect(await promptField(page).textContent()).toBe('+two');
+});
+
 it('shows an attached file until its own button removes it', async () => {
   const { page } = await startShared();
   await beginChats(page, 'Other', 'Work');

@@ -6,6 +6,9 @@ import {
   $isRangeSelection,
   DEFAULT_EDITOR_DOM_CONFIG,
   KEY_DOWN_COMMAND,
+  mergeRegister,
+  MOVE_TO_END,
+  MOVE_TO_START,
   type CreateEditorArgs,
   type LexicalEditor,
   type LexicalNode,
@@ -61,5 +64,33 @@ function $stepOverImage(editor: LexicalEditor, { key, shiftKey }: KeyboardEvent)
   return false;
 }
 
+/** From the start of a prompt, the browser's End doesn't get past a chip, so this first moves the caret behind it. */
+function $stepOverFirstChips(editor: LexicalEditor, { shiftKey }: KeyboardEvent): void {
+  const selection = $getSelection();
+  if (!$isRangeSelection(selection) || selection.focus.type !== 'element' || selection.focus.offset > 0) return;
+  const paragraph = selection.focus.getNode();
+  const element = editor.getElementByKey(paragraph.getKey());
+  let chips = 0;
+  while ($isInlineObjectNode(paragraph.getChildAtIndex(chips))) chips++;
+  if (element) window.getSelection()?.[shiftKey ? 'extend' : 'collapse'](element, chips);
+}
+
+/**
+ * If a prompt begins with a chip, Lexical's own Home and End lead to the start and the end of the whole prompt, from any
+ * line. The browser's stay in the line.
+ */
+const $leaveToBrowser = (): boolean => $isRangeSelection($getSelection());
+
 export const registerLineStart = (editor: LexicalEditor): (() => void) =>
-  editor.registerCommand(KEY_DOWN_COMMAND, (event) => $stepOverImage(editor, event), CHIP_PRIORITY);
+  mergeRegister(
+    editor.registerCommand(KEY_DOWN_COMMAND, (event) => $stepOverImage(editor, event), CHIP_PRIORITY),
+    editor.registerCommand(MOVE_TO_START, $leaveToBrowser, CHIP_PRIORITY),
+    editor.registerCommand(
+      MOVE_TO_END,
+      (event) => {
+        $stepOverFirstChips(editor, event);
+        return $leaveToBrowser();
+      },
+      CHIP_PRIORITY,
+    ),
+  );
