@@ -146,6 +146,17 @@ it('marks a chat whose prompt was returned, and keeps the focus in a name that i
   expect(await promptField(page).textContent()).toBe('Refused');
 });
 
+it('keeps the prompt when the user undoes what they have typed into the search', async () => {
+  const { page } = await startShared();
+  await promptField(page).click();
+  await page.keyboard.type('A long prompt');
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('word');
+  for (let presses = 0; presses < 3; presses++) await page.keyboard.press('Control+z');
+  await page.keyboard.press('Escape');
+  expect(await promptField(page).textContent()).toBe('A long prompt');
+});
+
 it('sends exactly the command and the paths that its chips show', async () => {
   const { page, home, prompts } = await startShared();
   mkdirSync(path.join(home, 'docs'));

@@ -4,6 +4,7 @@ import {
   $getSelection,
   $isNodeSelection,
   $isRangeSelection,
+  BEFORE_INPUT_COMMAND,
   COMMAND_PRIORITY_CRITICAL,
   COMMAND_PRIORITY_HIGH,
   COMMAND_PRIORITY_LOW,
@@ -22,6 +23,7 @@ import {
   type LexicalEditor,
 } from 'lexical';
 import { $catchUpWithSelection } from './hostText';
+import { isEditorFocused } from './promptText';
 
 /** The longest text that is pasted directly into the prompt. */
 export const MAX_INLINE_PASTE_CHARS = 32_768;
@@ -67,6 +69,16 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
         return true;
       },
       SEND_PRIORITY,
+    ),
+    // When another field has nothing left to undo, the browser continues here, even behind a dialog.
+    editor.registerCommand(
+      BEFORE_INPUT_COMMAND,
+      (event) => {
+        if (!event.inputType.startsWith('history') || isEditorFocused(editor)) return false;
+        event.preventDefault();
+        return true;
+      },
+      COMMAND_PRIORITY_CRITICAL,
     ),
     // By default, Escape removes the focus from the field, and the text that the user types next would be lost.
     editor.registerCommand(KEY_ESCAPE_COMMAND, () => true, SEND_PRIORITY),
