@@ -39,6 +39,11 @@ it('returns the focus to the composer after the user has clicked something else'
   await page.getByTitle(/^Model: /).click();
   await page.getByRole('menuitem').last().click();
   expect(await typeOn(page, ' two')).toBe('one two three');
+  // A second click on its button closes the menu. If the button had the focus then, Enter would open the menu again.
+  await page.getByTitle('Mode: Ask first').click();
+  await page.getByRole('menu').waitFor();
+  await page.getByTitle('Mode: Ask first').click();
+  await promptField(page).and(page.locator(':focus')).waitFor();
   await button(page, 'Open settings').click();
   await page.getByRole('dialog').waitFor();
   await page.keyboard.press('Tab');

@@ -6,7 +6,6 @@
 // the user types, unless they type into another field. Letters return to the text after Tab too, because some people press
 // it to indent a line.
 import { useRef } from 'react';
-import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 import { latinKey } from '@/shared/utils/latinKey';
 
 const COMPOSER = '[contenteditable="true"]';
@@ -90,6 +89,10 @@ const FADING_DIALOG = '[role="dialog"][data-state="closed"]';
 const takesText = (element: Element): boolean =>
   element.matches(`${FIELD}, [data-takes-text], [data-takes-text] *`) && element.closest(FADING_DIALOG) === null;
 
+/** For example the conversation, or the pages of a document. */
+const scrollsWithSpace = (element: Element): boolean =>
+  element.scrollHeight > element.clientHeight && !element.matches('body, button, a, [role="menu"]');
+
 document.addEventListener(
   'pointerdown',
   () => {
@@ -118,7 +121,7 @@ document.addEventListener(
     const isPressing = left.hasTabbed && (key === ' ' || key === 'Enter');
     // Pasting counts too.
     const isText = key.length === 1 && (latinKey(event) === 'v' || !(ctrlKey || metaKey));
-    const isScrolling = key === ' ' && element.matches(`[${CHAT_SCROLLER_ATTR}]`);
+    const isScrolling = key === ' ' && scrollsWithSpace(element);
     if (isText && !isPressing && !isScrolling && !takesText(element)) {
       // The browser inserts the letter into the element that has the focus after this event.
       returnTo(place);
@@ -133,8 +136,11 @@ document.addEventListener(
   true,
 );
 
-/** A dialog that has the focus itself contains nothing that could take it. */
-const isFocusLost = (): boolean => document.activeElement?.matches('body, [role="dialog"]') ?? true;
+/**
+ * A dialog that has the focus itself contains nothing that could take it. The button of a menu has it if a second click
+ * has closed the menu. Enter would open the menu again.
+ */
+const isFocusLost = (): boolean => document.activeElement?.matches('body, [role="dialog"], [aria-haspopup]') ?? true;
 
 /** Every surface in `kit/` that takes the focus uses this, so that nothing built from them has to care. */
 export function useReturnFocus() {
