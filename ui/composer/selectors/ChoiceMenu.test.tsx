@@ -27,9 +27,9 @@ it.each([
 });
 
 it.each([
-  { user: 'chooses an entry', key: 'Enter', focused: 'Text' },
-  { user: 'presses Escape', key: 'Escape', focused: 'Mode' },
-])('moves the focus to “$focused” if the menu was opened with the keyboard and the user $user', async (example) => {
+  { user: 'chooses an entry', key: 'Enter' },
+  { user: 'presses Escape', key: 'Escape' },
+])('moves the focus to the text if the menu was opened with the keyboard and the user $user', async ({ key }) => {
   render(
     <main>
       <div contentEditable="true" tabIndex={0} suppressContentEditableWarning>
@@ -41,6 +41,6 @@ it.each([
   screen.getByRole('button').focus();
   fireEvent.keyDown(screen.getByRole('button'), { key: 'Enter' });
   await expect.poll(() => document.activeElement?.textContent).toBe('Ask first');
-  fireEvent.keyDown(document.activeElement!, { key: example.key });
-  await expect.poll(() => document.activeElement?.textContent).toBe(example.focused);
+  fireEvent.keyDown(document.activeElement!, { key });
+  await expect.poll(() => document.activeElement?.textContent).toBe('Text');
 });

@@ -1,6 +1,6 @@
 // The common parts of the menus in the composer's toolbar: the button with the current choice, and the menu it opens.
 import { ChevronDown } from 'lucide-react';
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
@@ -70,7 +70,6 @@ interface SelectorFrameProps extends TriggerProps {
 export function SelectorFrame(props: SelectorFrameProps) {
   const { icon, label, title, pendingHint, disabled, className, isOpen, setOpen, isSearched, menuClassName, children } =
     props;
-  const hasEscaped = useRef(false);
 
   return (
     // Not modal, so that the page stays usable: a click in the text closes the menu and places the caret.
@@ -92,16 +91,12 @@ export function SelectorFrame(props: SelectorFrameProps) {
         {...(isSearched && SEARCHED_SURFACE)}
         align="start"
         collisionPadding={WINDOW_MARGIN}
-        onEscapeKeyDown={(event) => {
-          if (event.isComposing) event.preventDefault();
-          else hasEscaped.current = true;
-        }}
+        onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
         onCloseAutoFocus={(event) => {
-          // After a choice, the user goes on writing. If the button had the focus, a space would open the menu again, and
+          // The user goes on writing, after Escape too. If the button had the focus, a space would open the menu again, and
           // the next words would choose another entry, such as “Full access”.
-          if (!event.defaultPrevented && !hasEscaped.current) focusConversation();
+          if (!event.defaultPrevented) focusConversation();
           if (document.activeElement !== document.body) event.preventDefault();
-          hasEscaped.current = false;
         }}
         className={cn(
           'max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))] max-w-[min(24rem,calc(100vw-2rem))]',
