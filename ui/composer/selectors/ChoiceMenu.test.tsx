@@ -44,3 +44,25 @@ it.each([
   fireEvent.keyDown(document.activeElement!, { key });
   await expect.poll(() => document.activeElement?.textContent).toBe('Text');
 });
+
+it.each([
+  { user: 'goes on typing', key: 'x' },
+  { user: 'chooses an entry', key: 'Enter' },
+])('moves the focus from a terminal to the text if the user clicks the button and $user', async ({ key }) => {
+  render(
+    <>
+      <textarea className="xterm-helper-textarea" />
+      <main data-composer>
+        <div contentEditable="true" tabIndex={0} suppressContentEditableWarning>
+          Text
+        </div>
+        <ChoiceMenu label="Mode" title="Mode" choices={choices} value="default" />
+      </main>
+    </>,
+  );
+  document.querySelector('textarea')!.focus();
+  fireEvent.pointerDown(screen.getByRole('button'), { button: 0, ctrlKey: false });
+  await expect.poll(() => document.activeElement?.role).toBe('menu');
+  fireEvent.keyDown(key === 'x' ? document.activeElement! : screen.getAllByRole('menuitem')[0]!, { key });
+  await expect.poll(() => document.activeElement?.textContent).toBe('Text');
+});

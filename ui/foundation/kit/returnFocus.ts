@@ -12,6 +12,7 @@ const COMPOSER = '[contenteditable="true"]';
 const FIELD = `:is(${COMPOSER}, textarea, input:not([type="checkbox"]))`;
 /** Fields for longer text: a composer, an answer to the agent, the input of a terminal. The search in code isn't one. */
 const TEXT = `:is(${COMPOSER}, textarea:not(.monaco-editor *))`;
+const TERMINAL = '.xterm-helper-textarea';
 
 interface Place {
   element: HTMLElement;
@@ -41,7 +42,7 @@ function focusField(field: HTMLElement, caret = caretIn(field)): void {
   else selection?.collapse(field, field.childNodes.length);
 }
 
-const conversationField = () => document.querySelector<HTMLElement>(`main :is(${COMPOSER}, .xterm-helper-textarea)`);
+const conversationField = () => document.querySelector<HTMLElement>(`main :is(${COMPOSER}, ${TERMINAL})`);
 
 /** Focuses the composer or terminal of the conversation on screen. */
 export function focusConversation(): void {
@@ -95,10 +96,16 @@ const scrollsWithSpace = (element: Element): boolean =>
 
 document.addEventListener(
   'pointerdown',
-  () => {
+  ({ target }) => {
     const place = focusedPlace();
     if (place.element.matches(TEXT)) left = place;
     else if (left) left = { element: left.element, caret: left.caret };
+    if (!left?.element.matches(TERMINAL) || !(target instanceof Element)) return;
+    // After a click on a composer's button, the user writes a prompt. The terminal would run it as a command.
+    const composer = target.closest('[data-composer]')?.querySelector<HTMLElement>(COMPOSER);
+    if (!composer) return;
+    focusField(composer);
+    left = focusedPlace();
   },
   true,
 );
