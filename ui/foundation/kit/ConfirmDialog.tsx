@@ -96,6 +96,8 @@ export function ConfirmDialog({ open, onConfirm, onCancel, onCloseAutoFocus, ...
         className="max-w-104"
         {...(!question.description && { 'aria-describedby': undefined })}
         onOpenAutoFocus={(event) => {
+          // “Cancel” has the focus, because the user may still be typing, and a space would press the button.
+          if (question.confirmVariant === 'destructive') return;
           event.preventDefault();
           confirmButton.current?.focus();
         }}

@@ -163,6 +163,8 @@ describe('saving and closing', () => {
     act(() => useHarnessMcpStore.getState().refreshConfigView({ ...view, revision: 'newer' }));
     escape();
     screen.getByRole('dialog', { name: /unsaved changes/ });
+    // Whoever types on must not press “OK” with a space.
+    expect(document.activeElement?.textContent).toBe('Cancel');
     escape();
     expect([field('Name').value, field('Command').value]).toEqual(['mine', 'run']);
     await press('Close');
