@@ -28,7 +28,8 @@ it('follows subagents in their tabs, while the main conversation keeps its scrol
   const { page } = first;
   await send(page, 'Work');
   await row(page, 'Test it').getByText('Running').waitFor();
-  await row(page, 'Find it').click();
+  // `click` scrolls if it has to try again on a busy machine. The conversation would then no longer follow its end.
+  await row(page, 'Find it').dispatchEvent('click');
   await page.getByText('I look.').waitFor();
   found.open();
   await page.getByText('Found it.').waitFor();
