@@ -151,7 +151,7 @@ it('marks a chat whose prompt was returned, and keeps the focus in a name that i
   expect(await promptField(page).textContent()).toBe('Refused');
 });
 
-it('keeps the prompt when the user undoes what they have typed into the search', async () => {
+it('keeps the prompt when the user undoes what they have typed into the search, but not after a click beside it', async () => {
   const { page } = await startShared();
   await promptField(page).click();
   await page.keyboard.type('A long prompt');
@@ -160,6 +160,9 @@ it('keeps the prompt when the user undoes what they have typed into the search',
   for (let presses = 0; presses < 3; presses++) await page.keyboard.press('Control+z');
   await page.keyboard.press('Escape');
   expect(await promptField(page).textContent()).toBe('A long prompt');
+  await promptField(page).blur();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => promptField(page).textContent()).not.toBe('A long prompt');
 });
 
 it('sends exactly the command and the paths that its chips show', async () => {

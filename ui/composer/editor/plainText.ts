@@ -23,7 +23,6 @@ import {
   type LexicalEditor,
 } from 'lexical';
 import { $catchUpWithSelection } from './hostText';
-import { isEditorFocused } from './promptText';
 
 /** The longest text that is pasted directly into the prompt. */
 export const MAX_INLINE_PASTE_CHARS = 32_768;
@@ -74,7 +73,8 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
     editor.registerCommand(
       BEFORE_INPUT_COMMAND,
       (event) => {
-        if (!event.inputType.startsWith('history') || isEditorFocused(editor)) return false;
+        const isElsewhere = document.activeElement?.closest('input, textarea, [role="dialog"]');
+        if (!event.inputType.startsWith('history') || !isElsewhere) return false;
         event.preventDefault();
         return true;
       },
