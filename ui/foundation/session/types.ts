@@ -146,7 +146,10 @@ export interface SessionViewState {
   startupFailed?: boolean;
   /** The last turn stopped because sign-in is needed. */
   authRequired?: boolean;
-  /** The last turn stopped because sign-in is needed, so the queue continues after the next sign-in. */
+  /**
+   * The queue continues after the next sign-in, because the last turn stopped for the lack of one. Unlike `authRequired`,
+   * this isn't set if only a change of the settings was refused, and it stays until the next turn.
+   */
   isQueueDueAfterSignIn?: true;
 
   // Requests that wait for the user
