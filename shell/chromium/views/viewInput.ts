@@ -15,6 +15,15 @@ const MAY_COPY_MS = 5000;
 
 const GESTURES: unknown[] = ['mousePressed', 'keyDown', 'rawKeyDown'];
 
+/** A frame that loses the focus forgets its field. So only the field is blurred, and nothing in frames of other sites. */
+const LEAVE_FIELD = `(() => {
+  let field = document.activeElement;
+  while (field?.contentDocument) field = field.contentDocument.activeElement;
+  if (field?.contentWindow) return;
+  field?.blur();
+  return field;
+})()`;
+
 /** Waits for the work, but not forever, because a script in one of the page's frames may never end. */
 const untilDone = (work: Promise<unknown>) => Promise.race([work, delay(MAY_COPY_MS, undefined, { ref: false })]);
 
@@ -159,8 +168,7 @@ export class ViewInput {
    */
   private async focus(session: Session, focused: boolean): Promise<void> {
     if (!focused) {
-      const expression = '(() => { const field = document.activeElement; field?.blur(); return field; })()';
-      this.focusedElement = ((await this.evaluate(session, expression)) as { objectId?: string }).objectId;
+      this.focusedElement = ((await this.evaluate(session, LEAVE_FIELD)) as { objectId?: string }).objectId;
     } else if (this.focusedElement) {
       const objectId = this.focusedElement;
       this.focusedElement = undefined;
