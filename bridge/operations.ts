@@ -253,8 +253,6 @@ export interface Operations {
   browserClose(viewId: string): void;
   /** Text without a scheme is treated as a web address. */
   browserLoadURL(url: string): void;
-  /** Focuses the page, unless the user has focused something else in the meantime. */
-  browserFocus(): void;
   browserGoBack(): void;
   browserGoForward(): void;
   browserReload(): void;
@@ -528,7 +526,6 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   browserSetActiveViewId: named('sessionId'),
   browserClose: named('sessionId'),
   browserLoadURL: named('url'),
-  browserFocus: nothing,
   browserGoBack: nothing,
   browserGoForward: nothing,
   browserReload: nothing,

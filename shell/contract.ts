@@ -363,15 +363,13 @@ export interface View extends Emits<ViewEvents> {
   /** In whole screen pixels, relative to the top left corner of the window's page, whatever its zoom. */
   setBounds(bounds: Rectangle): void;
   getBounds(): Rectangle;
-  /** While a view is hidden, its page is almost completely suspended. */
+  /**
+   * While a view is hidden, its page is almost completely suspended. The element `[data-takes-text="view"]` under it can
+   * have the focus in its place, which the view takes over as soon as it is visible.
+   */
   show(): void;
   hide(): void;
   isShown(): boolean;
-  /**
-   * Moves the focus into the view, or does so as soon as the view is shown. Does nothing if something else in the
-   * window has received the focus by then.
-   */
-  focus(): void;
   /** While the view has the focus, calls the handler for a key, which then doesn't reach the page. */
   interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe;
   openDevTools(): void;

@@ -24,7 +24,6 @@ export function browserHandlers(services: IpcServices): Handlers {
     browserSetBounds: on(boundsSchema, (bounds) => {
       views.active()?.setBounds(bounds);
     }),
-    browserFocus: () => views.active()?.focus(),
     browserGoBack: () => views.active()?.goBack(),
     browserGoForward: () => views.active()?.goForward(),
     browserReload: () => views.active()?.reload(),

@@ -10,12 +10,15 @@ const { start } = useChats();
 /** The field tells the server when it has the focus. */
 const SITE = `<title>Travel</title><body style="margin: 0"><input type="date" autofocus onfocus="fetch('/focused')">`;
 
-it('moves the focus to a page whose address was typed, and opens its calendar next to the field', async ({ skip }) => {
+it('moves the focus to a slow page at a typed address, and opens its calendar next to the field', async ({ skip }) => {
   const obstacle = whyNoDisplay();
   if (obstacle) skip(obstacle);
   const requested: (string | undefined)[] = [];
-  const server = createServer(({ url }, response) => {
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve));
+  const server = createServer(async ({ url }, response) => {
     requested.push(url);
+    await isAnswered;
     response.setHeader('content-type', 'text/html').end(SITE);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -25,7 +28,7 @@ it('moves the focus to a page whose address was typed, and opens its calendar ne
   });
 
   const display = await openDisplay();
-  const { page } = await start({}, { display: display.name });
+  const { page, prompts } = await start({}, { display: display.name });
   await display.click(page.getByRole('tab', { name: 'Code', exact: true }));
   await send(page, 'Hello');
   await turnEnded(page);
@@ -37,9 +40,13 @@ it('moves the focus to a page whose address was typed, and opens its calendar ne
   await address.and(page.locator(':focus')).waitFor();
   await display.type(`localhost:${(server.address() as AddressInfo).port}`);
   await display.press('Return');
+  // The user types a name and password too early.
+  for (const key of ['a', 'Tab', 'b', 'Return']) await display.press(key);
+  answer();
   await page.getByRole('tab', { name: 'Travel' }).waitFor();
   await page.locator('[data-view]:focus').waitFor({ state: 'attached' });
   await expect.poll(() => requested).toContain('/focused');
+  expect([await promptField(page).textContent(), prompts()]).toEqual(['', ['Hello']]);
 
   // The field is at the top left of the page, which is below the address.
   const { x, y } = (await address.boundingBox())!;

@@ -261,7 +261,6 @@ export function Composer(props: ComposerProps) {
 
   return (
     <div
-      data-composer
       // In a low window, the text shrinks and the buttons stay visible.
       className={cn('@container flex min-h-0 flex-col', className)}
       onClick={({ target, currentTarget }) => {

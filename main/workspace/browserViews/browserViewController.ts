@@ -176,10 +176,6 @@ export class BrowserViewController {
     this.view.load(normalizeUrl(text));
   }
 
-  focus(): void {
-    this.view?.focus();
-  }
-
   goBack(): void {
     if (this.view?.canGoBack()) this.view.goBack();
   }

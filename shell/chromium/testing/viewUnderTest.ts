@@ -12,7 +12,7 @@ export const PLACE = { x: 100, y: 50, width: 600, height: 400 };
 
 export interface ViewUnderTest extends ShellUnderTest {
   view: View;
-  /** The window's own page, which contains the field `#own`. */
+  /** The window's own page, which contains the field `#own`, and `#under` for the focus of a hidden view. */
   page: Page;
   /** Whether the window hides the view. It learns a moment later that it has to. */
   isHidden(): Promise<boolean>;
@@ -30,7 +30,8 @@ export async function startView(site: string, env: Record<string, string> = {}):
   const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(site));
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const test = await startShell(env);
-  servePages(test.shell, { 'index.html': '<!doctype html><main><textarea id="own"></textarea></main>' });
+  const under = '<p id="under" tabindex="-1" data-takes-text="view">Loading</p>';
+  servePages(test.shell, { 'index.html': `<!doctype html><main><textarea id="own"></textarea>${under}</main>` });
   await test.window.page.load('vexel://app/index.html');
   const browser = await test.attach();
   const page = browser.contexts()[0]!.pages()[0]!;

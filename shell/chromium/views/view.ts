@@ -152,10 +152,6 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     return this.shown;
   }
 
-  focus(): void {
-    this.window.page.sendOwn('view-focus', this.id);
-  }
-
   setAppearance(appearance: AppearanceName): void {
     this.appearance = appearance;
     this.command((page) => this.sendAppearance(page));

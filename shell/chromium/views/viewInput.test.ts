@@ -80,18 +80,19 @@ it('receives keys and text from input methods, which the surrounding page does n
   expect([await own(), await inside('town.value')]).toEqual(['outside', '東京']);
 });
 
-it('receives the focus when it is shown, unless the user has moved it elsewhere', async () => {
-  await page.evaluate('document.activeElement.blur()');
+it('has the focus in place of the element under it while it is shown', async () => {
   view.hide();
-  view.focus();
+  await expect.poll(isHidden).toBe(true);
+  await page.locator('#under').focus();
   view.show();
   await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).toBeDefined();
   await inside('person.focus()');
   await page.keyboard.type('Ada');
   await expect.poll(() => inside('person.value')).toBe('Ada');
-
   view.hide();
-  view.focus();
+  await page.locator('#under:focus').waitFor();
+
+  // The user has moved the focus elsewhere.
   await page.locator('#own').focus();
   view.show();
   await expect.poll(isHidden).toBe(false);
@@ -106,9 +107,23 @@ it('shows no caret in a field that the page focuses while the user is elsewhere,
     auto.onblur = () => heard.push('blurred')`);
   await expect.poll(() => inside('heard')).toEqual(['blurred']);
   expect(await focused()).toBe('');
-  await page.evaluate('document.activeElement.blur()');
-  view.focus();
+  await page.locator('#under').focus();
   await expect.poll(focused).toBe('auto');
+});
+
+it('returns to the same field of a frame after the user has typed elsewhere', async () => {
+  await click('#frame');
+  await inside('frames[0].person.focus()');
+  await page.keyboard.type('first');
+  await expect.poll(() => inside('frames[0].person.value')).toBe('first');
+  await page.locator('#own').focus();
+  await expect.poll(() => inside('frames[0].document.activeElement.id')).toBe('');
+  await page.keyboard.type('outside');
+  await page.locator('#under').focus();
+  await expect.poll(() => inside('frames[0].document.activeElement.id')).toBe('person');
+  await page.keyboard.type(', then');
+  await expect.poll(() => inside('frames[0].person.value')).toBe('first, then');
+  expect(await own()).toBe('outside');
 });
 
 it('moves the focus back to the window with Shift+Tab in its first field, and releases keys that are still pressed', async () => {

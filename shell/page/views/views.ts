@@ -22,17 +22,18 @@ const STYLES = `
     resize: none; pointer-events: none; }
 `;
 
+/** The page's element under the view, which has the focus while the view is hidden. */
+const UNDER_VIEW = '[data-takes-text="view"]';
+
 export function drawViews(port: Port): void {
   const views = new Map<number, DrawnView>();
-  /** The view that will receive the focus as soon as it is visible. */
-  let awaited: number | undefined;
 
-  function focusAwaited(): void {
-    const view = awaited === undefined ? undefined : views.get(awaited);
-    if (!view || view.host.hidden) return;
-    awaited = undefined;
-    if (document.activeElement === document.body) view.field.focus({ preventScroll: true });
+  /** The visible view takes over the focus from the element under it. */
+  function takeFocus(): void {
+    const view = [...views.values()].find(({ host }) => !host.hidden);
+    if (document.activeElement?.matches(UNDER_VIEW)) view?.field.focus({ preventScroll: true });
   }
+  document.addEventListener('focusin', takeFocus);
 
   port.subscribe('#view', (value) => {
     const place = value as ViewPlace;
@@ -41,17 +42,15 @@ export function drawViews(port: Port): void {
     // Move the view to the end. Otherwise, elements that the page has added while the view was hidden, e.g. after a
     // sign-in, would cover it.
     if (view.host.hidden && place.bounds) view.host.parentElement?.append(view.host);
+    const losesFocus = !place.bounds && document.activeElement === view.host;
     // A hidden view keeps its image, so that it is visible immediately when the view is shown again.
     view.host.hidden = !place.bounds;
+    if (losesFocus) document.querySelector<HTMLElement>(UNDER_VIEW)?.focus();
     if (!place.bounds) return;
     view.place = place;
     view.frame.style.setProperty('--zoom', String(place.zoom));
     for (const [name, pixels] of Object.entries(place.bounds)) view.frame.style.setProperty(`--${name}`, `${pixels}px`);
-    focusAwaited();
-  });
-  port.subscribe('#view-focus', (id) => {
-    awaited = id as number;
-    focusAwaited();
+    takeFocus();
   });
   port.subscribe('#view-gone', (id) => {
     views.get(id as number)?.host.remove();

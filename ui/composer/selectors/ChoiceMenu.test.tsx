@@ -52,7 +52,7 @@ it.each([
   render(
     <>
       <textarea className="xterm-helper-textarea" />
-      <main data-composer>
+      <main>
         <div contentEditable="true" tabIndex={0} suppressContentEditableWarning>
           Text
         </div>

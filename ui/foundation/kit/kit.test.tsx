@@ -276,6 +276,29 @@ it('continues the text after a click, even if the user has pressed an arrow key 
   expect(document.activeElement).toBe(screen.getByText('Text'));
 });
 
+it('continues the prompt instead of the terminal after a click on the conversation', () => {
+  render(
+    <>
+      <main>
+        <p>Reply</p>
+        <div contentEditable suppressContentEditableWarning tabIndex={0}>
+          Prompt
+        </div>
+      </main>
+      <p>Changes</p>
+      <textarea className="xterm-helper-textarea" defaultValue="Terminal" />
+    </>,
+  );
+  const typeAfterClick = (clicked: string) => {
+    screen.getByText('Terminal').focus();
+    fireEvent.pointerDown(screen.getByText(clicked));
+    (document.activeElement as HTMLElement).blur();
+    fireEvent.keyDown(document.body, { key: 'x' });
+    return document.activeElement?.textContent;
+  };
+  expect(['Reply', 'Changes'].map(typeAfterClick)).toEqual(['Prompt', 'Terminal']);
+});
+
 it('lets a modal menu use the letters, because the text is out of reach', async () => {
   render(
     <>

@@ -50,6 +50,16 @@ export function focusConversation(): void {
   if (field) focusField(field);
 }
 
+/**
+ * Call this when the user opens or reloads a web page in the work panel. The page receives what they type next, which may
+ * be a password. Until the page is visible, nothing does. A text that they are in the middle of keeps the focus.
+ */
+export function focusWebPage(): void {
+  const focused = document.activeElement;
+  const isWriting = focused?.matches(TEXT) && focused.textContent;
+  if (!isWriting) document.querySelector<HTMLElement>('[data-takes-text="view"]')?.focus();
+}
+
 function returnTo({ element, caret }: Place): void {
   focusField(element, caret);
   // Nothing had the focus, or the field has disappeared since. A new session, for example, has a composer of its own.
@@ -85,7 +95,8 @@ const textFor = (element: Element): Place | undefined =>
 
 const FADING_DIALOG = '[role="dialog"][data-state="closed"]';
 /**
- * `[data-takes-text]` is for what isn't a field, but passes the letters on to one. A button in a composer ignores them.
+ * `[data-takes-text]` is for what isn't a field, but has the focus in place of one. A button in a composer ignores
+ * letters.
  */
 const takesText = (element: Element): boolean =>
   element.matches(`${FIELD}, [data-takes-text], [data-takes-text] *`) && element.closest(FADING_DIALOG) === null;
@@ -101,8 +112,8 @@ document.addEventListener(
     if (place.element.matches(TEXT)) left = place;
     else if (left) left = { element: left.element, caret: left.caret };
     if (!left?.element.matches(TERMINAL) || !(target instanceof Element)) return;
-    // After a click on a composer's button, the user writes a prompt. The terminal would run it as a command.
-    const composer = target.closest('[data-composer]')?.querySelector<HTMLElement>(COMPOSER);
+    // After a click on the conversation, the user writes a prompt. The terminal would run it as a command.
+    const composer = target.closest('main')?.querySelector<HTMLElement>(COMPOSER);
     if (!composer) return;
     focusField(composer);
     left = focusedPlace();

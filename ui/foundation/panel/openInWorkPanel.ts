@@ -2,6 +2,7 @@
 import { getLowercaseExtension } from '@/shared/utils/attachments';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { fileBaseName, isAbsolutePath, relativizeToRoot } from '@/shared/utils/filePaths';
+import { focusWebPage } from '../kit/returnFocus';
 import { announce } from '../kit/StatusRegion';
 import { useWorkPanelExplorerStore } from './explorerStore';
 import { type LineRange, useFileRevealStore } from './fileRevealStore';
@@ -56,4 +57,6 @@ export function openUrlInWorkPanel(panel: WorkPanelState, sessionId: string, url
   if (!tabId) return;
   panel.setBrowserUrl(sessionId, tabId, url);
   panel.setCollapsed(sessionId, false);
+  // React shows the tab first.
+  queueMicrotask(focusWebPage);
 }

@@ -2,6 +2,7 @@
 import { ArrowLeft, ArrowRight, RotateCw, X } from 'lucide-react';
 import { ipc } from '@/ui/foundation/ipc';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { focusWebPage } from '@/ui/foundation/kit/returnFocus';
 
 interface BrowserNavButtonsProps {
   canGoBack: boolean;
@@ -10,7 +11,14 @@ interface BrowserNavButtonsProps {
 }
 
 export const BrowserNavButtons = ({ canGoBack, canGoForward, isLoading }: BrowserNavButtonsProps) => (
-  <div className="flex shrink-0">
+  <div
+    className="flex shrink-0"
+    // With the keyboard, the button keeps the focus.
+    onMouseDown={(event) => {
+      event.preventDefault();
+      focusWebPage();
+    }}
+  >
     <IconButton
       label="Back"
       icon={<ArrowLeft />}

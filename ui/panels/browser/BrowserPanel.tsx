@@ -35,7 +35,8 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
   const isGone = nav?.isGone && !isLoading;
   const [placeholder, setPlaceholder] = useState<HTMLElement | null>(null);
   // Hide the view if it has no page yet, or if its page has crashed.
-  useBrowserBounds(nav?.url && !nav.isGone ? placeholder : null);
+  const hasPage = nav?.url && !nav.isGone;
+  useBrowserBounds(hasPage ? placeholder : null);
 
   return (
     <div className="flex h-full min-w-0 flex-col">
@@ -66,7 +67,19 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
         {inSourceMode ? (
           <HtmlPreviewSourceView cwd={cwd} sourcePath={sourcePath} sessionId={sessionId} />
         ) : (
-          <PaneNotice ref={setPlaceholder}>
+          <PaneNotice
+            ref={setPlaceholder}
+            // Has the focus until the page is visible, and ignores what the user types, even Tab. Otherwise, a password
+            // that is typed too early would go to the prompt.
+            tabIndex={-1}
+            data-takes-text="view"
+            onKeyDown={(event) => {
+              if (event.key === 'Tab' && !event.shiftKey) event.preventDefault();
+            }}
+            // A menu hides the page. A click that closes the menu doesn't move the focus from the user's text to the page.
+            onMouseDown={(event) => hasPage && event.preventDefault()}
+            className="outline-none"
+          >
             <Globe className={cn(isLoading && 'animate-pulse')} />
             {isGone ? <p role="alert">{nav.url ? STOPPED : NOT_OPENED}</p> : workTabLabel(tab)}
           </PaneNotice>

@@ -37,7 +37,6 @@ export function BrowserUrlField({ nav, remembered = '', awaited, onSubmit }: Bro
     event.preventDefault();
     if (!text) return;
     if (!URL.canParse(normalizeUrl(text))) return showToast('error', "That isn't a web address.");
-    field.current?.blur();
     onSubmit(text);
   };
 

@@ -6,6 +6,7 @@ import type { MainEvent } from '@/bridge/events';
 import { buildVexelFileUrl } from '@/shared/constants/schemes';
 import { type BrowserNavState, browserViewId } from '@/shared/types/browserViews';
 import { trackOverlay } from '@/ui/foundation/kit/overlayGuard';
+import { openUrlInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
 import { createWorkPanelStore, type WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
 import { useWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -78,6 +79,8 @@ const openTab = (url?: string) => {
 const tab = () => store.getState().getTabs(SESSION).instances[0]!;
 const called = (name: string) => calls.filter((call) => call[0] === name).map(([, ...args]) => args);
 const placing = () => calls.map(([name]) => name).filter((name) => /Show|Hide|Bounds/.test(name));
+/** Has the focus until the page is visible. */
+const place = () => document.querySelector('[data-takes-text="view"]');
 const urlField = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Browser URL' });
 const at = (url: string, viewId: string, more: Partial<BrowserNavState> = {}): MainEvent => ({
   type: 'browserNavState',
@@ -105,8 +108,6 @@ it('loads the typed address, and does not change the field while the user is edi
   fireEvent.submit(urlField());
   // The tab stores the address immediately, in case the user leaves it before the page has been loaded.
   expect([called('browserLoadURL'), tab().url]).toEqual([[['localhost:3000']], 'http://localhost:3000']);
-  // The page receives what the user types next.
-  expect([document.activeElement, called('browserFocus')]).toEqual([document.body, [[]]]);
 
   emit({ type: 'browserLoading', sessionId: viewId, isLoading: true });
   fireEvent.click(screen.getByRole('button', { name: 'Stop' }));
@@ -120,6 +121,61 @@ it('loads the typed address, and does not change the field while the user is edi
   emit(at(`${SITE}cart`, viewId));
   act(() => urlField().blur());
   expect([urlField().value, tab().title]).toEqual([`${SITE}cart`, '']);
+});
+
+it('keeps a name and password that the user types before the page is visible away from the prompt', async () => {
+  render(<textarea defaultValue="Prompt" />);
+  openTab();
+  await show();
+  screen.getByText('Prompt').focus();
+  fireEvent.pointerDown(urlField());
+  act(() => urlField().focus());
+  fireEvent.change(urlField(), { target: { value: 'localhost:3000' } });
+  fireEvent.submit(urlField());
+  const focused = document.activeElement!;
+  expect(focused).toBe(place());
+  const press = (init: KeyboardEventInit) => fireEvent.keyDown(document.activeElement!, init);
+  press({ key: 'a' });
+  // The focus may only move back, for example to the address.
+  expect([press({ key: 'Tab' }), press({ key: 'Tab', shiftKey: true })]).toEqual([false, true]);
+  // Some users click the empty tab while they wait.
+  fireEvent.pointerDown(focused);
+  press({ key: 's' });
+  expect([document.activeElement, focused.textContent]).toEqual([focused, 'localhost:3000']);
+});
+
+it('lets the page have the focus after a click on "Reload" or on a link to it, but not in the middle of a prompt', async () => {
+  render(
+    <div contentEditable suppressContentEditableWarning tabIndex={0}>
+      Make the
+    </div>,
+  );
+  const prompt = screen.getByText('Make the');
+  openTab(SITE);
+  await show();
+  const focusedAfterReload = () => {
+    prompt.focus();
+    const reload = screen.getByRole('button', { name: 'Reload' });
+    if (fireEvent.mouseDown(reload)) reload.focus();
+    return document.activeElement;
+  };
+  expect(focusedAfterReload()).toBe(prompt);
+  prompt.textContent = '';
+  expect(focusedAfterReload()).toBe(place());
+
+  prompt.focus();
+  act(() => openUrlInWorkPanel(store.getState(), SESSION, `${SITE}cart`));
+  await waitFor(() => expect(document.activeElement).toBe(place()));
+  expect(urlField().value).toBe(`${SITE}cart`);
+});
+
+it('leaves the focus in the prompt after a click that closes a menu over the page', async () => {
+  const viewId = openTab(SITE);
+  await show();
+  // Before there is a page, a click shows that the user waits for it.
+  expect(fireEvent.mouseDown(place()!)).toBe(true);
+  emit(at(SITE, viewId));
+  expect(fireEvent.mouseDown(place()!)).toBe(false);
 });
 
 it('offers developer tools only once there is a page', async () => {

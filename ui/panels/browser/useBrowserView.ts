@@ -4,6 +4,7 @@ import type { MainEvent } from '@/bridge/events';
 import { type BrowserNavState, browserViewId } from '@/shared/types/browserViews';
 import { normalizeUrl } from '@/shared/utils/externalUrl';
 import { ipc } from '@/ui/foundation/ipc';
+import { focusWebPage } from '@/ui/foundation/kit/returnFocus';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
 import { previewSuffix } from './previewSuffix';
@@ -55,7 +56,7 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
     // Stored now, because the user may leave the tab or quit the application before the page has been loaded.
     setBrowserUrl(sessionId, tabId, normalizeUrl(text));
     void ipc.browserLoadURL(text);
-    void ipc.browserFocus();
+    focusWebPage();
   };
 
   const join = useEffectEvent(() => {

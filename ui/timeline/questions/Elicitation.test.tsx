@@ -123,10 +123,11 @@ it('asks again, with the typed text, if sending the answer fails', async () => {
 it.each([
   ['an unfinished prompt', '<div contenteditable="true" tabindex="0">Half a</div>', false],
   ['another field', '<input>', false],
+  ['a web page that is still loading', '<div data-takes-text="view" tabindex="-1"></div>', false],
   ['an empty composer', '<div contenteditable="true" tabindex="0"></div>', true],
 ])('takes the focus from %s only if that interrupts no typing', (_place, html, takes) => {
   const { container } = render(<div dangerouslySetInnerHTML={{ __html: html }} />);
-  container.querySelector<HTMLElement>('input, [contenteditable]')!.focus();
+  container.querySelector<HTMLElement>('input, [tabindex]')!.focus();
   ask('input');
   expect(document.activeElement === field()).toBe(takes);
 });

@@ -119,8 +119,9 @@ function Options({ label, several, options, chosen, onPick }: OptionsProps) {
 function isUserWriting(): boolean {
   const focused = document.activeElement;
   if (focused?.matches('[contenteditable=true]')) return focused.textContent !== '';
-  // `[data-view]` is a page in a browser tab. Its fields can't be inspected, so it always counts.
-  return focused?.matches('input, textarea, [data-view]') ?? false;
+  // `[data-view]` is a page in a browser tab. Its fields can't be inspected, so it always counts, even before it is
+  // visible.
+  return focused?.matches('input, textarea, [data-view], [data-takes-text]') ?? false;
 }
 
 /** Other requests can push the field out of the visible part of their list. */
