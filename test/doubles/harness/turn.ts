@@ -32,6 +32,8 @@ export class TurnEnd extends Error {
   }
 }
 
+const MAX_OUTPUT_CHARS = 100_000;
+
 const textItem = (text: string) => ({ type: 'content', content: { type: 'text', text } });
 const diffItem = (diff: Diff) => ({ type: 'diff', ...diff });
 
@@ -248,7 +250,8 @@ export class Turn {
           const child = spawn('sh', ['-c', command], { cwd: this.session.cwd, stdio: ['ignore', 'pipe', 'pipe'] });
           let output = '';
           const take = (chunk: string) => {
-            output += chunk;
+            // Each update repeats the output, so a long one loses its beginning.
+            output = (output + chunk).slice(-MAX_OUTPUT_CHARS);
             call.progress({ content: [textItem(output)] });
           };
           child.stdout.setEncoding('utf8').on('data', take);
@@ -274,7 +277,7 @@ export class Turn {
         args: ['-c', command],
         env: [],
         cwd: this.session.cwd,
-        outputByteLimit: 100_000,
+        outputByteLimit: MAX_OUTPUT_CHARS,
       });
       call.progress({ content: [{ type: 'terminal', terminalId }] });
       try {
