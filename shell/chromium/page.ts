@@ -155,10 +155,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     void this.attached.then((session) => session.tell('Page.reload'));
   }
 
-  send(channel: string, value: unknown): void {
+  send(channel: string, value: unknown, key?: string): void {
     if (this.destroyed) return;
-    if (this.nextStream) this.nextStream.push(channel, value);
-    else if (this.isAppPage()) this.port.stream.push(channel, value);
+    if (this.nextStream) this.nextStream.push(channel, value, key);
+    else if (this.isAppPage()) this.port.stream.push(channel, value, key);
   }
 
   /** Whether the window shows one of the application's pages. */

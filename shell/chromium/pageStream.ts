@@ -24,7 +24,7 @@ export interface StreamOptions {
 }
 
 export class PageStream {
-  private queue: { text: string; bytes: number }[] = [];
+  private queue: { text: string; bytes: number; key?: string; path: string }[] = [];
   private readonly bodies = new Map<string, Uint8Array>();
   private inFlight = 0;
   private waitingBytes = 0;
@@ -34,8 +34,14 @@ export class PageStream {
 
   constructor(private readonly warn: StreamOptions['warn']) {}
 
-  push(channel: string, value: unknown): void {
-    this.add({ push: channel }, value);
+  push(channel: string, value: unknown, key?: string): void {
+    const replaced = key && this.queue.find((message) => message.key === key);
+    if (replaced) {
+      this.queue.splice(this.queue.indexOf(replaced), 1);
+      this.waitingBytes -= replaced.bytes;
+      this.bodies.delete(replaced.path);
+    }
+    this.add({ push: channel }, value, key);
   }
 
   reply(id: number, value: unknown): void {
@@ -70,7 +76,7 @@ export class PageStream {
     return part;
   }
 
-  private add(head: { push: string } | { reply: number }, value: unknown): void {
+  private add(head: { push: string } | { reply: number }, value: unknown, key?: string): void {
     const { json, tagged, bytes } = pack(value);
     const text = `${JSON.stringify(head).slice(0, -1)},"value":${json}${tagged ? ',"tagged":true' : ''}`;
     const size = bytes.reduce((sum, part) => sum + part.byteLength, text.length);
@@ -78,16 +84,16 @@ export class PageStream {
       const path = BODY_PATH + randomUUID();
       if (!this.closed) this.bodies.set(path, joinBody(Buffer.from(`${text}}`), bytes));
       const unordered = 'reply' in head && bytes.length > 0;
-      this.enqueue(JSON.stringify({ fetch: path, ...('reply' in head && head), unordered }), size);
+      this.enqueue(JSON.stringify({ fetch: path, ...('reply' in head && head), unordered }), size, key, path);
     } else {
       const inline = bytes.length ? `,"bytes":${JSON.stringify(bytes.map(toBase64))}` : '';
-      this.enqueue(`${text}${inline}}`, size);
+      this.enqueue(`${text}${inline}}`, size, key);
     }
   }
 
-  private enqueue(text: string, bytes: number): void {
+  private enqueue(text: string, bytes: number, key?: string, path = ''): void {
     if (this.closed) return;
-    this.queue.push({ text, bytes });
+    this.queue.push({ text, bytes, key, path });
     this.waitingBytes += bytes;
     if (this.waitingBytes > this.warnAt) {
       const backlog = { waitingBytes: this.waitingBytes, messages: this.queue.length };

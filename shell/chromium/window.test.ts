@@ -102,6 +102,18 @@ describe('values and their order', () => {
     expect(seen).toEqual([...Array(5000).keys(), 'large push', 'reply 1000000', 'after']);
   });
 
+  it('replaces a waiting value that has the same key', async () => {
+    for (let at = 0; at < 10; at += 1) window.page.send('output', `${at}`.padEnd(BODY_PART_BYTES), 'key');
+    window.page.send('output', 'end');
+    const seen = (await inPage(`new Promise((done) => {
+      const seen = [];
+      bridge.subscribe('output', (value) => { seen.push(value.trim()); if (value === 'end') done(seen); });
+    })`)) as string[];
+    // The first ones may have been sent immediately.
+    expect(seen.slice(-2)).toEqual(['9', 'end']);
+    expect(seen.length).toBeLessThan(5);
+  });
+
   it('delivers all other messages while the page fetches a large file', async () => {
     shell.channels.handle('file', () => new Uint8Array(4 * BODY_PART_BYTES).fill(7));
     const seen = await inPage(`(async () => {
