@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest';
-import { growingList, grown } from '../stores/growingList';
-import type { SubagentChild } from '../stores/subagentProjection';
+import { projectSubagentTimeline } from '../stores/subagentProjection';
 import { RowMap } from './rowMap';
 import {
   EMPTY_RESUME_PROJECTION,
@@ -8,7 +7,7 @@ import {
   projectSubagentResume,
   projectSubagentRowIndex,
 } from './subagentResume';
-import { projectSubagentTimeline } from './subagentTimeline';
+import { SubagentConversation } from './subagentTimeline';
 import type { TimelineItem, ToolCallState } from './types';
 
 it('builds a conversation from the updates of a subagent', () => {
@@ -46,13 +45,14 @@ it('builds a conversation from the updates of a subagent', () => {
     { sessionUpdate: 'plan', entries: [{ content: 'Look', status: 'pending', priority: 'high' }] },
     { sessionUpdate: 'usage_update', used: 5, size: 10 },
   ];
-  const child: SubagentChild = {
+  const conversation = new SubagentConversation('child');
+  for (const update of updates) conversation.apply(update);
+  const session = projectSubagentTimeline({
     association: { sessionId: 'child', state: { state: 'running' } },
     connectionStatus: 'connected',
-    notifications: growingList(updates.map((update) => ({ sessionId: 'child', update }))),
+    conversation,
     usage: { used: 5, size: 10 },
-  };
-  const session = projectSubagentTimeline(child)!;
+  })!;
   const rows = session.timeline.map(
     ({ kind, id }) => session.messages.get(id)?.text ?? session.thoughts.get(id)?.text ?? `${kind} ${id}`,
   );
@@ -73,24 +73,17 @@ it('builds a conversation from the updates of a subagent', () => {
 });
 
 it('changes only the rows that new updates concern', () => {
-  const chunk = (messageId: string, text: string) => ({
-    sessionId: 'child',
-    update: { sessionUpdate: 'agent_message_chunk', messageId, content: { type: 'text', text } },
-  });
-  const child = (notifications: SubagentChild['notifications']): SubagentChild => ({
-    association: { sessionId: 'child' },
-    connectionStatus: 'connected',
-    notifications,
-  });
-  const firstUpdates = growingList([chunk('a', 'One'), chunk('b', ' ')]);
-  const before = projectSubagentTimeline(child(firstUpdates))!;
-  const more = grown(firstUpdates, [chunk('b', 'Two')]);
-  const after = projectSubagentTimeline(child(more))!;
+  const conversation = new SubagentConversation('child');
+  const say = (messageId: string, text: string) =>
+    conversation.apply({ sessionUpdate: 'agent_message_chunk', messageId, content: { type: 'text', text } });
+  say('a', 'One');
+  say('b', ' ');
+  const before = conversation.show();
+  say('b', 'Two');
+  const after = conversation.show();
   expect([before, after].map(({ timeline }) => timeline.map(({ id }) => id))).toEqual([['a'], ['a', 'b']]);
   expect(after.messages.changedIds(before.messages)).toEqual(['b']);
-  // Two lists can continue the same version without affecting each other.
-  const other = projectSubagentTimeline(child(grown(firstUpdates, [chunk('b', 'Three')])))!;
-  expect([after, other].map(({ messages }) => messages.get('b')?.text)).toEqual([' Two', ' Three']);
+  expect([before, after].map(({ messages }) => messages.get('b')?.text)).toEqual([' ', ' Two']);
 });
 
 const call = (id: string, name: string, subagentSessionId?: string): ToolCallState => ({

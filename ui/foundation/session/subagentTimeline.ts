@@ -8,8 +8,6 @@ import { toolNameOf } from '@/shared/tools/toolNames';
 import type { ToolCallLocation } from '@/shared/types/toolCall';
 import type { TodoItem, TranscriptItem } from '@/shared/types/transcript';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
-import type { GrowingList } from '../stores/growingList';
-import { isSubagentWorking, type SubagentChild } from '../stores/subagentProjection';
 import { loadedContext, projectLoadedTranscript } from './loadedTranscript';
 import { emptySession } from './sessionRecord';
 import { toolStateStatus } from './toolCallEvents';
@@ -59,28 +57,24 @@ type Row = (MessageRow | ThoughtRow | ToolRow) & { place?: number };
 type Update = SubagentNotification['update'];
 
 /**
- * The conversation from all updates received so far. Each update is processed once, at a cost that doesn't grow with
- * the conversation.
+ * The conversation from all updates received so far. The updates themselves aren't kept: while a command runs, each one
+ * repeats its whole output. The cost of an update doesn't grow with the conversation.
  */
-class SubagentConversation {
+export class SubagentConversation {
   private readonly rows = new Map<string, Row>();
   private readonly changed = new Set<Row>();
   private readonly timeline: TimelineItem[] = [];
-  private applied = 0;
   private todos?: TodoItem[];
   private shown: SessionViewState;
+  /** The type of the first update. */
+  beginsWith?: string;
 
   constructor(private readonly childSessionId: string) {
     this.shown = { ...emptySession(childSessionId), timelineHydrated: true };
   }
 
-  upTo({ all, length }: GrowingList<SubagentNotification>): SessionViewState {
-    while (this.applied < length) this.apply(all[this.applied++]!.update);
-    this.show();
-    return this.shown;
-  }
-
-  private apply(update: Update): void {
+  apply(update: Update): void {
+    this.beginsWith ??= update.sessionUpdate;
     switch (update.sessionUpdate as SessionUpdateKind | typeof SESSION_MESSAGE_CHUNK) {
       case SESSION_UPDATE.userMessageChunk:
       case SESSION_UPDATE.agentMessageChunk:
@@ -171,7 +165,7 @@ class SubagentConversation {
   }
 
   /** Writes the changed rows into the session. All other rows stay the same objects. */
-  private show(): void {
+  show(): SessionViewState {
     let { messages, thoughts, toolCalls, timeline, streamingMessageId, turnStartIndex } = this.shown;
     for (const row of this.changed) {
       const { id } = row;
@@ -201,6 +195,7 @@ class SubagentConversation {
     if (timeline === NEW_ROWS) timeline = [...this.timeline];
     const { todos } = this;
     this.shown = { ...this.shown, messages, thoughts, toolCalls, timeline, streamingMessageId, turnStartIndex, todos };
+    return this.shown;
   }
 }
 
@@ -215,22 +210,3 @@ const textContents = (content: unknown): string =>
   recordsOf(content)
     .map((block) => chunkText({ content: block }) ?? '')
     .join('');
-
-/** Keyed by the list of a subagent's updates, which all versions of the subagent's record share. */
-const conversations = new WeakMap<readonly SubagentNotification[], SubagentConversation>();
-
-export function projectSubagentTimeline(child: SubagentChild | undefined): SessionViewState | undefined {
-  if (!child) return undefined;
-  const { association, notifications, usage, workingSince } = child;
-  const { sessionId, cwd } = association;
-  const conversation = conversations.get(notifications.all) ?? new SubagentConversation(sessionId);
-  conversations.set(notifications.all, conversation);
-  const isWorking = isSubagentWorking(child);
-  return {
-    ...conversation.upTo(notifications),
-    cwd,
-    usage,
-    streamPhase: isWorking ? 'streaming' : 'idle',
-    ...(isWorking && { streamStartedAt: workingSince }),
-  };
-}

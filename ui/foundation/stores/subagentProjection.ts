@@ -10,14 +10,15 @@ import {
   type SubagentNotification,
 } from '@/shared/acp/subagents';
 import type { SessionUsage } from '@/shared/types/session';
-import { type GrowingList, grown, growingList } from './growingList';
+import { SubagentConversation } from '../session/subagentTimeline';
+import type { SessionViewState } from '../session/types';
 import { withoutKeys } from './storeUpdates';
 
 export interface SubagentChild {
   association: SubagentAssociation;
   connectionStatus: 'connected' | 'disconnected';
-  /** In the order in which they arrived. */
-  notifications: GrowingList<SubagentNotification>;
+  /** Changed in place by each update, and therefore shared by all versions of this record. */
+  conversation: SubagentConversation;
   /** As last reported live. A replay doesn't contain the current options. */
   configOptions?: readonly unknown[];
   /** How much of its context window the child uses. */
@@ -45,7 +46,7 @@ export interface SubagentResumeInvocation {
 const initialChild = (sessionId: string): SubagentChild => ({
   association: { sessionId },
   connectionStatus: 'connected',
-  notifications: growingList(),
+  conversation: new SubagentConversation(sessionId),
 });
 
 function withoutCurrentSnapshot(child: SubagentChild): SubagentChild {
@@ -119,19 +120,16 @@ export function applySubagentNotifications(
   for (const [childId, received] of byChild) {
     const configOptions = live ? readConfigOptions(received) : undefined;
     const usage = readUsage(received);
-    next = changeChild(
-      next,
-      parentId,
-      childId,
-      (child) =>
-        child && {
-          ...child,
-          notifications: grown(child.notifications, received),
-          connectionStatus: 'connected',
-          ...(configOptions && { configOptions }),
-          ...(usage && { usage }),
-        },
-    );
+    next = changeChild(next, parentId, childId, (child) => {
+      if (!child) return undefined;
+      for (const { update } of received) child.conversation.apply(update);
+      return {
+        ...child,
+        connectionStatus: 'connected',
+        ...(configOptions && { configOptions }),
+        ...(usage && { usage }),
+      };
+    });
   }
   return notifications.reduce((changed, notification) => addDirectedMessage(changed, parentId, notification), next);
 }
@@ -188,8 +186,11 @@ export function commitSubagentReplay(
 
   const replayed = new Set([...updates, ...notifications].map(({ sessionId }) => sessionId));
   for (const childId of replayed) {
-    next = changeChild(next, parentId, childId, (child) =>
-      child?.notifications.length ? { ...child, notifications: growingList(), usage: undefined } : child,
+    next = changeChild(
+      next,
+      parentId,
+      childId,
+      (child) => child && { ...child, conversation: new SubagentConversation(childId), usage: undefined },
     );
   }
   for (const update of updates) next = applySubagentUpdate(next, parentId, stripCurrentSubagentSnapshot(update));
@@ -237,9 +238,21 @@ export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
  * loaded, or first heard of the child, while the child was already working, only the child's log contains everything.
  */
 export const hasWholeConversation = (child: SubagentChild | undefined): boolean => {
-  const kind = child?.notifications.all[0]?.update.sessionUpdate;
+  const kind = child?.conversation.beginsWith;
   return kind === SESSION_UPDATE.sessionMessage || kind === SESSION_UPDATE.userMessageChunk;
 };
+
+export function projectSubagentTimeline(child: SubagentChild | undefined): SessionViewState | undefined {
+  if (!child) return undefined;
+  const isWorking = isSubagentWorking(child);
+  return {
+    ...child.conversation.show(),
+    cwd: child.association.cwd,
+    usage: child.usage,
+    streamPhase: isWorking ? 'streaming' : 'idle',
+    ...(isWorking && { streamStartedAt: child.workingSince }),
+  };
+}
 
 export function readSubagentResumeInvocations(
   messages: readonly SubagentDirectedMessage[] | undefined,

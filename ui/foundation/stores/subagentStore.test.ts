@@ -1,5 +1,6 @@
+import { inspect } from 'node:util';
 import { beforeEach, expect, it } from 'vitest';
-import { isSubagentWorking, readSubagentResumeInvocations } from './subagentProjection';
+import { isSubagentWorking, projectSubagentTimeline, readSubagentResumeInvocations } from './subagentProjection';
 import { useSubagentStore } from './subagentStore';
 
 const store = useSubagentStore;
@@ -9,6 +10,9 @@ const update = (sessionId: string, sessionUpdate: string, fields = {}) => ({
   sessionId,
   update: { sessionUpdate, ...fields },
 });
+const reply = (sessionId: string, messageId: string) =>
+  update(sessionId, 'agent_message_chunk', { messageId, content: { type: 'text', text: messageId } });
+const replies = (id?: string) => projectSubagentTimeline(child(id))?.timeline.map((row) => row.id);
 /** A message that the parent sends to a child. */
 const message = (recipientSessionId: string, messageId: string) =>
   update('parent-acp', 'session_message', { senderSessionId: 'parent-acp', recipientSessionId, messageId });
@@ -58,22 +62,28 @@ it('distinguishes later messages to a child from the one that started it', () =>
 it('takes the history from a replay, but not the current state', () => {
   actions.applyUpdate('p', { sessionId: 'c', state: { state: 'running' } });
   actions.applyUpdate('p', { sessionId: 'other' });
-  actions.applyNotifications('p', [update('c', 'old')]);
-  actions.applyNotifications('p', [update('other', 'kept')]);
+  actions.applyNotifications('p', [reply('c', 'old')]);
+  actions.applyNotifications('p', [reply('other', 'kept')]);
   actions.beginReplay('p');
-  expect([child()?.association, child()?.notifications.length]).toEqual([{ sessionId: 'c' }, 1]);
+  expect([child()?.association, replies()]).toEqual([{ sessionId: 'c' }, ['old']]);
   actions.commitReplay(
     'p',
     [{ sessionId: 'new', title: 'From the log', state: { state: 'running' } }],
-    [update('c', 'first'), update('new', 'config_option_update', { configOptions: ['past'] }), update('c', 'second')],
+    [reply('c', 'first'), update('new', 'config_option_update', { configOptions: ['past'] }), reply('c', 'second')],
   );
-  expect(child()?.notifications.all.map(({ update }) => update.sessionUpdate)).toEqual(['first', 'second']);
-  expect(child('other')?.notifications.length).toBe(1);
-  expect(child('new')).toMatchObject({
-    association: { sessionId: 'new', title: 'From the log' },
-    notifications: { all: [{ sessionId: 'new' }] },
-  });
+  expect([replies(), replies('other')]).toEqual([['first', 'second'], ['kept']]);
+  expect(child('new')?.association).toEqual({ sessionId: 'new', title: 'From the log' });
   expect([isSubagentWorking(child('new')), child('new')?.configOptions]).toEqual([false, undefined]);
+});
+
+it('keeps only the latest output of a command, because each update repeats all of it', () => {
+  actions.applyUpdate('p', { sessionId: 'c' });
+  for (const text of ['earlier', 'latest']) {
+    const content = [{ type: 'content', content: { type: 'text', text } }];
+    actions.applyNotifications('p', [update('c', 'tool_call_update', { toolCallId: 't', content })]);
+  }
+  expect(projectSubagentTimeline(child())?.toolCalls.get('t')?.content).toBe('latest');
+  expect(inspect(child(), { depth: null })).not.toContain('earlier');
 });
 
 it('lists each request once, until it is answered or its parent is removed', () => {
