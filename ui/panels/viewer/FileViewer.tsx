@@ -30,16 +30,25 @@ const WRAPPABLE: readonly RendererId[] = ['code', 'markdown', 'document'];
 function useSelectAll() {
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => {
+    let pressed: Node | null = null;
+    const onPointerDown = ({ target }: PointerEvent) => {
+      pressed = target as Node;
+    };
     const onKeyDown = (event: KeyboardEvent) => {
       const { current } = content;
       const focused = document.activeElement;
-      // After a click into text, nothing has the focus, but the selection begins there.
-      const place = focused === document.body ? getSelection()?.anchorNode : focused;
+      // After a click into text, nothing has the focus, but the selection begins there. After a click on selected text,
+      // nothing is selected either.
+      const place = focused === document.body ? (getSelection()?.anchorNode ?? pressed) : focused;
       if (!place || !current?.contains(place) || isEditableTarget(place) || event.defaultPrevented) return;
       selectAllOnKey(event, current);
     };
+    document.addEventListener('pointerdown', onPointerDown, true);
     document.addEventListener('keydown', onKeyDown);
-    return () => document.removeEventListener('keydown', onKeyDown);
+    return () => {
+      document.removeEventListener('pointerdown', onPointerDown, true);
+      document.removeEventListener('keydown', onKeyDown);
+    };
   }, []);
   return content;
 }
