@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { cn } from '@/ui/foundation/kit/cn';
 import { PagesFrame } from '../toolbar/PagedPreview';
+import { steadySelection } from '../toolbar/steadySelection';
 import type { ScrollMode } from '../toolbar/zoom';
 import type { Deck, SlideViewer } from './slideViewers';
 
@@ -57,6 +58,7 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
     return close;
   }, [deck, mode]);
 
+  useEffect(() => steadySelection(stage.current!), []);
   useEffect(() => viewer.current?.setScale(scale), [scale]);
   useEffect(() => {
     if (slide === lastSlide.current) return;
@@ -73,7 +75,7 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
         // The column has its own scroller, which takes the focus instead.
         tabIndex={deck && mode === 'continuous' ? -1 : 0}
         className={cn(
-          'h-full outline-none',
+          'h-full outline-none **:data-ooxml-selection-run:z-1',
           (!deck || mode === 'paged') && 'grid place-content-center-safe overflow-auto [scrollbar-gutter:stable]',
         )}
       >
