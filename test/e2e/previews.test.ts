@@ -95,9 +95,12 @@ it.each(['report.docx', 'report.pdf'])(
   'selects only the text of %s with Ctrl+A after a click into it',
   async (name) => {
     const { page } = await openFromReply(name);
-    await pane(page).getByText('Harbour report').click();
-    await page.keyboard.press('Control+a');
-    expect(await page.evaluate(() => getSelection()!.toString())).toMatch(/^Harbour report/);
+    // The second click is on selected text.
+    for (let time = 0; time < 2; time++) {
+      await pane(page).getByText('Harbour report').click();
+      await page.keyboard.press('Control+a');
+      expect(await page.evaluate(() => getSelection()!.toString())).toMatch(/^Harbour report/);
+    }
   },
 );
 
@@ -147,6 +150,41 @@ it('selects the text under the pointer, even after the pointer has left the line
   await page.mouse.move(x + width / 2, y + height / 2, { steps: 3 });
   await page.mouse.move(x + width + 60, y + height / 2, { steps: 5 });
   expect(await page.evaluate(() => String(getSelection()))).toBe('Harbour report');
+  await page.mouse.up();
+});
+
+it('selects the line beside which the button was pressed, and not the last one of the page', async () => {
+  const { page } = await openFromReply('long.pdf');
+  const heading = line(page, 'Harbour report');
+  await heading.hover();
+  const { x, y, width, height } = (await heading.boundingBox())!;
+  for (const start of [x - 4, x - 30]) {
+    await page.mouse.move(start, y + height / 2);
+    await page.mouse.down();
+    await page.mouse.move(x + width / 2, y + height / 2, { steps: 3 });
+    await page.mouse.move(x + width - 1, y + height / 2, { steps: 3 });
+    await page.mouse.up();
+    expect(await page.evaluate(() => String(getSelection()))).toBe('Harbour report');
+  }
+  await page.mouse.click(x - 4, y + height / 2);
+  await page.keyboard.down('Shift');
+  await page.mouse.click(x + width - 1, y + height / 2);
+  await page.keyboard.up('Shift');
+  expect(await page.evaluate(() => String(getSelection()))).toBe('Harbour report');
+});
+
+it('selects the text of a slide under the pointer, even after the pointer has left the line', async () => {
+  const { page } = await openFromReply('deck.pptx');
+  await button(page, 'Paged mode').click();
+  await type(page, 'Zoom level', '30');
+  await type(page, 'slide number', '2');
+  const point = pane(page).locator('[data-ooxml-selection-run]', { hasText: 'Nested point' });
+  const { x, y, width, height } = (await point.boundingBox())!;
+  await page.mouse.move(x + 1, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2, y + height / 2, { steps: 3 });
+  await page.mouse.move(x + width + 60, y + 5 * height, { steps: 5 });
+  expect(await page.evaluate(() => String(getSelection()))).toBe('Nested point');
   await page.mouse.up();
 });
 

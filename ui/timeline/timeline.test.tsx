@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEventOf } from '@/bridge/events';
 import type { SessionMeta } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
+import { sanitizeCopiedFragment } from '@/ui/foundation/copySelection';
 import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { ModeSessionProvider, TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
 import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
@@ -11,7 +12,6 @@ import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AgentTimelineView } from './AgentTimelineView';
 import { PermissionPrompt } from './PermissionPrompt';
 import { describeTurnError } from './TurnErrorPopup';
-import { sanitizeCopiedFragment } from './useTimelineCopyNormalization';
 
 const renderedTexts = vi.hoisted(() => [] as string[]);
 const MAX_MARKDOWN_CHARS = vi.hoisted(() => 64_000);
@@ -515,6 +515,22 @@ it('copies part of a table or list as one, with its columns and numbers, but wor
   expect(copy('a', 'c', 0)).toBe('<table><thead><tr><th>a</th><th>b</th></tr></thead></table>');
   expect(copy('h', 'i', 0)).toBe('h');
   expect(copy('j', 'k', 0)).toBe('<p>j</p>');
+});
+
+it('copies the line breaks of typed text, which only a style shows', () => {
+  emit(loaded([user('u1')]));
+  const message = show().container.querySelector('[data-message-row]')!;
+  message.innerHTML = '<p>a\nb</p>\n<p style="white-space: pre-wrap">Dear <b>x</b>,\ny<br>\nz</p>';
+  const copy = () => {
+    const setData = vi.fn();
+    fireEvent.copy(document.body, { clipboardData: { setData } });
+    const html = setData.mock.calls.find(([type]) => type === 'text/html')?.[1] as string;
+    return html.replaceAll(/<br [^>]*>/g, '|');
+  };
+  document.getSelection()!.selectAllChildren(message);
+  expect(copy()).toBe('<p>a\nb</p>\n<p>Dear <b>x</b>,|y|z</p>');
+  document.getSelection()!.selectAllChildren(message.lastElementChild!);
+  expect(copy()).toBe('Dear <b>x</b>,|y|z');
 });
 
 it("copies a conversation's structure without its styles", () => {

@@ -60,3 +60,14 @@ it('shows a table as a grid, unless it has no rows or contains pictures', () => 
   expect(screen.getByText('b c').closest('.markdown-grid')).toBeTruthy();
   for (const text of ['only', 'd']) expect(screen.getByText(text).closest('.markdown-table')).toBeTruthy();
 });
+
+it("copies text with its structure but without the application's colours", () => {
+  show('Dear **Ms Arnold**,\n\n|a|b|\n|-|-|\n|c|d|');
+  const setData = vi.fn();
+  document.getSelection()!.selectAllChildren(screen.getByText(/^Dear/).parentElement!);
+  fireEvent.copy(screen.getByText(/^Dear/), { clipboardData: { setData } });
+  const html = setData.mock.calls.find(([type]) => type === 'text/html')?.[1] as string;
+  expect(html).toContain('Dear <strong>Ms Arnold</strong>,</p>');
+  expect(html).toMatch(/<td>c<\/td><td>d<\/td>/);
+  expect(html).not.toMatch(/style=|class=/);
+});

@@ -2,6 +2,7 @@
 import { useMemo } from 'react';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { filterUrl } from '@/ui/components/markdown/urlFilter';
+import { copySelection } from '@/ui/foundation/copySelection';
 import { PreviewedFileContext, type PreviewedFile } from './previewedFile';
 import { MarkdownImage } from './MarkdownImage';
 import { PreviewLink } from './PreviewLink';
@@ -26,7 +27,7 @@ export function MarkdownFilePreview({ content, wrap, cwd, filePath, inactive, pi
   return (
     <PreviewedFileContext value={file}>
       {/* The key makes another file start at its top. */}
-      <div key={filePath} className="@container h-full scroll-pt-2 overflow-auto px-3 py-4">
+      <div key={filePath} onCopy={copySelection} className="@container h-full scroll-pt-2 overflow-auto px-3 py-4">
         <Markdown
           inSteps
           maxChars={MAX_CHARS}

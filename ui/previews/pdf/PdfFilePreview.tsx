@@ -2,17 +2,18 @@
 import { FileText } from 'lucide-react';
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
+import { copyAsPlainText } from '@/ui/foundation/copySelection';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { PreviewUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
 import { PagedPreview, PagesFrame } from '../toolbar/PagedPreview';
 import { PreviewToolbar } from '../toolbar/PreviewToolbar';
+import { steadySelection } from '../toolbar/steadySelection';
 import { usePinchZoom } from '../toolbar/usePinchZoom';
 import { clampScale, DEFAULT_SCALE, type ScrollMode } from '../toolbar/zoom';
 import { ContinuousPdfList } from './ContinuousPdfList';
 import { PdfPageCanvas } from './PdfPageCanvas';
 import { scaled, type Size } from './pdfRenderer';
-import { steadySelection } from './steadySelection';
 import { usePdfDocument } from './usePdfDocument';
 
 /** The MIME types that the main process may report for a PDF file. */
@@ -99,6 +100,7 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
             role="group"
             aria-label="PDF page"
             tabIndex={0}
+            onCopy={copyAsPlainText}
             className="h-full overflow-auto outline-none"
           >
             {mode === 'paged' ? (

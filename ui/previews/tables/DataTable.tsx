@@ -1,6 +1,7 @@
 // The grid for all tables. It can be sorted by one column, and its columns can be resized.
 import { useTable } from '@tanstack/react-table';
 import { memo, useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
+import { copySelection } from '@/ui/foundation/copySelection';
 import { cn } from '@/ui/foundation/kit/cn';
 import { ColumnHeader } from './ColumnHeader';
 import { useContainerWidth } from './columnWidths';
@@ -54,6 +55,7 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
   return (
     <div
       ref={setContainer}
+      onCopy={copySelection}
       data-testid="table-grid"
       className={cn('overflow-auto overscroll-x-contain', maxHeight === undefined ? 'h-full' : FRAMED)}
       style={{ maxHeight }}
