@@ -7,6 +7,7 @@ import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { SIDEBAR_TESTID } from '@/ui/foundation/telemetry/capture/testIds';
+import { useSteadyOrder } from '../sessions/useSteadyOrder';
 import { ScheduledRunsSection } from './ScheduledRuns';
 import { SessionList } from './SessionList';
 import { Tabs } from './Tabs';
@@ -18,10 +19,10 @@ export const Sidebar = memo(function Sidebar() {
       sessions.filter((session) => openIds.includes(session.id) && !isScheduledRun(session)),
     ),
   );
-  const chats = useMemo(() => sortSessionsPinnedFirst(open), [open]);
+  const [chats, hover] = useSteadyOrder(useMemo(() => sortSessionsPinnedFirst(open), [open]));
   useFocusAfterList(true);
   return (
-    <nav aria-label="Chats" data-testid={SIDEBAR_TESTID} className="flex h-full flex-col bg-sidebar p-2">
+    <nav {...hover} aria-label="Chats" data-testid={SIDEBAR_TESTID} className="flex h-full flex-col bg-sidebar p-2">
       <Tabs tabs={chats} />
       <ScheduledRunsSection />
       <div className="flex-1" />

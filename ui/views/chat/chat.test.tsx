@@ -180,6 +180,18 @@ it('lists open chats, pinned ones first and then by last prompt, with their stat
   ]);
 });
 
+it('keeps the open chats in place after a prompt while the user points at them', () => {
+  show();
+  const chats = [chat('a', { lastUserPromptAt: at(2) }), chat('b', { lastUserPromptAt: at(1) })];
+  emit(tabState(chats, 'a'));
+  const sidebar = screen.getByRole('navigation');
+  fireEvent.pointerEnter(sidebar);
+  emit(tabState([chats[0]!, { ...chats[1]!, lastUserPromptAt: at(3) }], 'a'));
+  expect(tabs()).toEqual(['a', 'b']);
+  fireEvent.pointerLeave(sidebar);
+  expect(tabs()).toEqual(['b', 'a']);
+});
+
 it('keeps the age of a scheduled run up to date', () => {
   vi.useFakeTimers();
   show();

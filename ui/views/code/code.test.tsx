@@ -200,6 +200,32 @@ it('shows the first five sessions of a project and the active one, and the other
   expect(sections()[1]).toEqual(['shop', 's0', 's1', 's2', 's3', 's4']);
 });
 
+it('keeps the rows under the pointer in place after a prompt, until the user types or the pointer leaves', async () => {
+  sessions = several(4);
+  await show();
+  const list = screen.getByRole('region', { name: 'shop' });
+  const change = (id: string, fields: Partial<SessionMeta>) => {
+    sessions = sessions.map((each) => (each.id === id ? { ...each, ...fields } : each));
+    emit({ type: 'sessionMetasChanged', sessions });
+    return sections()[1]!.slice(1);
+  };
+  const prompt = (id: string) => change(id, { lastUserPromptAt: new Date(3e12 + ++age).toISOString() });
+  expect(prompt('s3')).toEqual(['s3', 's0', 's1', 's2']);
+  fireEvent.pointerEnter(list);
+  expect(prompt('s2')).toEqual(['s3', 's0', 's1', 's2']);
+  expect(change('s1', { pinned: true })).toEqual(['s1', 's3', 's0', 's2']);
+  expect(change('s1', { archived: true })).toEqual(['s3', 's0', 's2']);
+  sessions = [session('new', 'shop', { createdAt: new Date(3e12 + ++age).toISOString() }), ...sessions];
+  expect(change('s0', { title: 'renamed' })).toEqual(['new', 's3', 'renamed', 's2']);
+  fireEvent.keyDown(document.body, { key: 'a' });
+  expect(sections()[1]).toEqual(['shop', 'new', 's2', 's3', 'renamed']);
+  expect(prompt('s3')).toEqual(['new', 's2', 's3', 'renamed']);
+  // The browser sends only this event if the row under the pointer has disappeared.
+  fireEvent(list, new Event('pointerleave'));
+  expect(sections()[1]).toEqual(['shop', 's3', 'new', 's2', 'renamed']);
+  expect(prompt('s2')).toEqual(['s2', 's3', 'new', 'renamed']);
+});
+
 it('keeps the field in which the user renames a session if a newer session takes its place in the list', async () => {
   sessions = several(5);
   await show();

@@ -26,6 +26,7 @@ import { SessionItem } from './SessionItem';
 import { NewEntityButton, SidebarCollapseButton, SidebarSearchButton } from './sidebarControls';
 import type { SessionSidebarViewModel } from './useSessionSidebar';
 import { useSidebarCollapsedSections } from './useSidebarCollapsedSections';
+import { useSteadyOrder } from './useSteadyOrder';
 
 export interface SidebarSection {
   key: string;
@@ -215,7 +216,8 @@ interface SectionProps extends RowsProps {
 
 function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: SectionProps) {
   const { key, label, icon } = section;
-  const { sessions, activeSessionId } = rowsProps;
+  const { activeSessionId } = rowsProps;
+  const [sessions, hover] = useSteadyOrder(rowsProps.sessions);
   const seeMoreKey = `${useSessionScope()}:${key}`;
   const showsAll = useUiStore(({ sidebar }) => !!sidebar.seeMoreOpen[seeMoreKey]);
   const isGroup = isProjectGroupSectionKey(key);
@@ -233,7 +235,7 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
     if (isGroup && !collapsed) useUiStore.getState().setSeeMoreOpen(seeMoreKey, false);
   };
   return (
-    <section aria-label={label} className="group/section mb-1">
+    <section {...hover} aria-label={label} className="group/section mb-1">
       <div className="flex h-7.5 items-center rounded-md text-muted-foreground transition-colors hover:bg-hover">
         <button
           ref={heading}
