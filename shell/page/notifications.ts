@@ -2,6 +2,22 @@
 import type { NotificationReport, NotificationView } from '../wire';
 import type { Port } from './port';
 
+/** As long as a double click can take. */
+const PAUSE_MS = 500;
+
+/** The second click of a double click on a notification would hit what is under it, such as “Send”. */
+function pausePointer(): void {
+  const pause = new AbortController();
+  const ignore = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const type of ['pointerdown', 'mousedown', 'click']) {
+    window.addEventListener(type, ignore, { capture: true, signal: pause.signal });
+  }
+  setTimeout(() => pause.abort(), PAUSE_MS);
+}
+
 export function showNotifications(port: Port): void {
   const shown = new Map<number, Notification>();
   const report = (id: number, event: NotificationReport['event'], reason?: string) => {
@@ -21,6 +37,7 @@ export function showNotifications(port: Port): void {
         // Do this here, because many desktops let a window come to the front only during the click, and the main
         // process is notified too late.
         window.focus();
+        pausePointer();
         report(id, 'click');
         notification.close();
       };

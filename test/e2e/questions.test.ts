@@ -223,3 +223,17 @@ it('opens a conversation from its notification, even in another mode and if the 
   // The composer has the focus, so the user can type immediately.
   await promptField(page).and(page.locator(':focus')).waitFor();
 });
+
+it('does not send a half-written prompt if the user double-clicks a notification above the button', async () => {
+  const { page } = await startShared();
+  await beginChats(page, 'near');
+  const desktop = await watchNotifications(page);
+  const notifications = { ...resolveNotificationSettings(), onlyWhenBackground: false };
+  await page.evaluate((patch) => window.vexel.updateConfig(patch), { notifications });
+  await send(page, 'far away');
+  await expect.poll(desktop.texts).toHaveLength(1);
+  await promptField(page).fill('Dear');
+  await button(page, 'Send message').waitFor();
+  await page.evaluate(`shown.at(-1).onclick(), document.querySelector('[aria-label="Send message"]').click()`);
+  expect(await promptField(page).textContent()).toBe('Dear');
+});
