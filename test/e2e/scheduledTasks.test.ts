@@ -77,6 +77,16 @@ it('does not delete a task if the user clicks "Cancel" again, because the dialog
   expect(await pause()).toBeGreaterThan(900);
 });
 
+it('does not pause the first task if the user double-clicks "Save"', async () => {
+  const { page } = await startShared();
+  await button(page, 'Scheduled tasks').click();
+  await page.getByLabel('Name').fill('Briefing');
+  await page.getByLabel('Instructions').fill('Read my mail');
+  const pause = await watchPlace(button(page, 'Save'), `!document.querySelector('[aria-label="New task"]')`);
+  await button(page, 'Save').click();
+  expect(await pause()).toBeGreaterThan(400);
+});
+
 it('shows the prompt of a run once, even while the agent starts, and says when the run needs the user', async () => {
   const gate = gateIn(dir());
   const app = await startShared({ methods: { 'session/new': { gate: gate.file } } });
