@@ -138,7 +138,10 @@ it('shows an attached file until its own button removes it', async () => {
   await tabs(page).filter({ hasText: 'Other' }).click();
   await expect.poll(() => field.textContent()).toBe('');
   await tabs(page).filter({ hasText: 'Work' }).click();
-  await button(page, 'Remove notes.txt').press('Enter');
+  // Pressing the button doesn't scroll to the caret, because the click would then miss the button.
+  for (let line = 0; line < 20; line++) await page.keyboard.press('Shift+Enter');
+  await field.evaluate((element) => element.scrollTo(0, 0));
+  await button(page, 'Remove notes.txt').click();
   await page.keyboard.type('!');
   await expect.poll(() => field.textContent()).toBe('Seethis!');
 });

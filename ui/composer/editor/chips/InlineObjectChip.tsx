@@ -1,7 +1,7 @@
 // Renders a command or a mentioned file in the prompt.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { useLexicalNodeSelection } from '@lexical/react/useLexicalNodeSelection';
-import type { NodeKey } from 'lexical';
+import { $addUpdateTag, type NodeKey, SKIP_SCROLL_INTO_VIEW_TAG } from 'lexical';
 import type { ComponentProps, SyntheticEvent } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { focusEditor } from '../promptText';
@@ -16,7 +16,11 @@ export function ChipFrame({ nodeKey, className, ...props }: ComponentProps<'span
       // A click leaves the caret in the text. Inside the chip, it would lose what the user types.
       onMouseDown={(event) => {
         event.preventDefault();
-        focusEditor(editor);
+        editor.update(() => {
+          // Otherwise, the chip would move away from the pointer, and the click would miss it.
+          $addUpdateTag(SKIP_SCROLL_INTO_VIEW_TAG);
+          focusEditor(editor);
+        });
       }}
       className={cn(
         // The ring is drawn inside the chip, because the edge of the field would cut it off.
