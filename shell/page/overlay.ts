@@ -65,12 +65,17 @@ export function openModal(dialog: HTMLDialogElement, styles: string, onCancel: (
     dialog.addEventListener(type, (event) => event.stopPropagation());
   }
   const host = createOverlay(dialog, styles);
+  const selection = getSelection();
+  const caret = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
   dialog.showModal();
   return () => {
     window.removeEventListener('keydown', onEscape, true);
-    // Closing returns the focus to where it was.
+    // Closing returns the focus to where it was, but not the caret, so what the user types into rich text would be lost.
     dialog.close();
     host.remove();
+    if (!caret || !(document.activeElement as HTMLElement | null)?.isContentEditable) return;
+    selection?.removeAllRanges();
+    selection?.addRange(caret);
   };
 }
 

@@ -299,6 +299,24 @@ it('continues the prompt instead of the terminal after a click on the conversati
   expect(['Reply', 'Changes'].map(typeAfterClick)).toEqual(['Prompt', 'Terminal']);
 });
 
+it("leaves the caret in the shell's file dialog, which makes the text unreachable", () => {
+  render(
+    <>
+      <div contentEditable suppressContentEditableWarning tabIndex={0} role="textbox" />
+      <div tabIndex={-1} data-testid="dialog" />
+    </>,
+  );
+  const text = screen.getByRole('textbox');
+  const dialog = screen.getByTestId('dialog');
+  text.focus();
+  fireEvent.pointerDown(dialog);
+  dialog.focus();
+  document.getSelection()!.selectAllChildren(dialog);
+  vi.spyOn(text, 'focus').mockReturnValue();
+  fireEvent.keyDown(dialog, { key: 'x' });
+  expect(document.getSelection()!.anchorNode).toBe(dialog);
+});
+
 it('lets a modal menu use the letters, because the text is out of reach', async () => {
   render(
     <>

@@ -33,7 +33,8 @@ function focusedPlace(): Place {
 /** Without a known caret, the user continues at the end of the text. */
 function focusField(field: HTMLElement, caret = caretIn(field)): void {
   field.focus({ preventScroll: true });
-  if (!field.matches(COMPOSER)) return;
+  // A file dialog of the shell keeps the focus. Moving the selection would lose what the user types there.
+  if (document.activeElement !== field || !field.matches(COMPOSER)) return;
   const selection = document.getSelection();
   // If the text has been replaced since, for example by another project's draft, all that is left of the caret's place is
   // the field itself.
