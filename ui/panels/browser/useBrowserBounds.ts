@@ -1,5 +1,5 @@
 // Keeps the embedded view of a browser tab in its place in the panel. The view is above the page, so it is only shown
-// if nothing on the page covers it and its place is completely visible.
+// if nothing on the page covers it or cuts off a part of its place.
 import { useEffect, useSyncExternalStore } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import { getSnapshot, subscribe } from '@/ui/foundation/kit/overlayGuard';
@@ -33,7 +33,8 @@ function follow(placeholder: HTMLElement): () => void {
       }
       place();
     },
-    { threshold: [0, 0.5, 1] },
+    // At a high zoom, the window is lower than the application's screen. What its edge cuts off counts as visible.
+    { threshold: [0, 0.5, 1], root: document.getElementById('root'), rootMargin: '200%' },
   );
   visibility.observe(placeholder);
   return () => {
