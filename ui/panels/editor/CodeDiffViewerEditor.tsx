@@ -8,7 +8,7 @@ import { detectLanguage } from './languages';
 import { withoutLastBreak } from './lastBreak';
 import { editor } from './monaco';
 import { EDITOR_OPTIONS } from './options';
-import { replaceText } from './replaceText';
+import { followFile, replaceText } from './replaceText';
 import { reportCodeEditorTeardownError } from './teardown';
 import { defineCodeEditorThemes, getCodeEditorTheme, useCodeEditorTheme } from './themes';
 import { type CodeDiffViewerProps, FOLDED_LINE_HEIGHT } from './viewerProps';
@@ -233,7 +233,8 @@ function DiffEditor({
     }
     if (last && shown.filePath === filePath) {
       // The same file has changed, so keep the scroll position and the regions that the user has expanded.
-      const changes = [replaceText(last.model.original, original), replaceText(last.model.modified, modified)];
+      const side = shown.editor.getModifiedEditor();
+      const changes = [replaceText(last.model.original, original), followFile(side, last.model.modified, modified)];
       if (Math.min(...changes) < Infinity) shown.settle?.update();
       return;
     }

@@ -5,7 +5,7 @@ import { detectLanguage } from './languages';
 import { lineRangeFromSelection } from './lineRange';
 import { editor } from './monaco';
 import { EDITOR_OPTIONS } from './options';
-import { replaceText } from './replaceText';
+import { followFile } from './replaceText';
 import { reportCodeEditorTeardownError } from './teardown';
 import { defineCodeEditorThemes, getCodeEditorTheme, useCodeEditorTheme } from './themes';
 import type { CodeViewerProps } from './viewerProps';
@@ -25,15 +25,6 @@ const MAX_VIEW_STATES = 200;
 function saveViewState({ editor: viewer, documentKey }: Surface): void {
   const place = viewer.saveViewState();
   if (place && documentKey) boundedLruInsert(viewStates, documentKey, place, MAX_VIEW_STATES);
-}
-
-/** Keeps the visible lines in place when lines are added or removed above them. */
-function followFile(viewer: editor.ICodeEditor, model: editor.ITextModel, text: string): void {
-  const line = viewer.getVisibleRanges()[0]?.startLineNumber ?? 1;
-  const offset = viewer.getScrollTop() - viewer.getTopForLineNumber(line);
-  const count = model.getLineCount();
-  if (line < replaceText(model, text)) return;
-  viewer.setScrollTop(viewer.getTopForLineNumber(line + model.getLineCount() - count) + offset);
 }
 
 export function CodeViewerEditor({

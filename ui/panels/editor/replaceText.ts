@@ -32,3 +32,13 @@ export function replaceText(model: editor.ITextModel, text: string): number {
   ]);
   return endLine + 1;
 }
+
+/** Like `replaceText`, but keeps the visible lines in place when lines are added or removed above them. */
+export function followFile(viewer: editor.ICodeEditor, model: editor.ITextModel, text: string): number {
+  const line = viewer.getVisibleRanges()[0]?.startLineNumber ?? 1;
+  const offset = viewer.getScrollTop() - viewer.getTopForLineNumber(line);
+  const count = model.getLineCount();
+  const next = replaceText(model, text);
+  if (line >= next) viewer.setScrollTop(viewer.getTopForLineNumber(line + model.getLineCount() - count) + offset);
+  return next;
+}
