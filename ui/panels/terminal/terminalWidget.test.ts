@@ -1,5 +1,5 @@
 import { fireEvent } from '@testing-library/react';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { createTerminalWidget } from './terminalWidget';
 
@@ -25,6 +25,14 @@ it('opens a link with the left mouse button, but not when the user has selected 
   terminal.select(0, 0, 2);
   release(0, 'selected');
   expect(opened).toEqual(['left']);
+  terminal.dispose();
+});
+
+it('scrolls a low window to the cursor when the user types', () => {
+  const { terminal } = createTerminalWidget(document.body, {}, () => {});
+  const scrolled = vi.spyOn(terminal.textarea!, 'scrollIntoView');
+  fireEvent.keyDown(terminal.textarea!, { key: 'a', keyCode: 65 });
+  expect(scrolled).toHaveBeenCalledWith({ block: 'nearest' });
   terminal.dispose();
 });
 

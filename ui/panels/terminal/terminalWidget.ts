@@ -148,6 +148,8 @@ export function createTerminalWidget(
   // The Tab key stops at the element around the terminal, because inside the terminal it belongs to the shell.
   input.tabIndex = -1;
   input.ariaDescription = LEAVE_HINT;
+  // A window that is lower than the application's screen scrolls. The field is always where the cursor is.
+  terminal.onKey(() => input.scrollIntoView({ block: 'nearest' }));
   // The window's context menu offers "Paste" only for a text field, and "Select all" only if the field isn't empty. The
   // listener is on the terminal's element, because the container may contain another terminal later.
   terminal.element!.addEventListener('contextmenu', (event) => {
