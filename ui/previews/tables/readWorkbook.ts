@@ -176,7 +176,8 @@ function toDate(value: string | number): Date | undefined {
 }
 
 function fromDayNumber(days: number, kind: NumberKind, isFrom1904: boolean): CellValue {
-  if (kind === 'number') return days;
+  // Like spreadsheets, leave out what the sixteenth digit and later ones add: 0.1 + 0.2 is stored as 0.30000000000000004.
+  if (kind === 'number') return Number.isInteger(days) ? days : Number(days.toPrecision(15));
   if (kind === 'duration') return clockText(toSeconds(days));
   // Only workbooks that count from 1904 have a date with the number 0.
   if (kind === 'time' || (Math.floor(days) === 0 && !isFrom1904)) return clockText(toSeconds(days) % DAY_SECONDS);
