@@ -1,5 +1,6 @@
 // Plain text of any length in a box that scrolls, for example megabytes of a program's output. The text is split into
-// pieces that stay the same while it grows, and the browser only lays out the visible ones.
+// pieces that stay the same while it grows, and the browser only lays out the visible ones and the last two: if it
+// estimated the height of a piece near the end, a box that follows the end would lose it.
 import type { ReactNode } from 'react';
 
 const PIECE_CHARS = 8000;
@@ -40,7 +41,7 @@ export function LongText({ children: text }: { children: string }): ReactNode {
       // Between block elements, a copy would contain extra line breaks.
       className="inline-block w-full align-top"
       style={
-        index === pieces.length - 1
+        index >= pieces.length - 2
           ? undefined
           : {
               contentVisibility: 'auto',

@@ -73,8 +73,13 @@ function Details({ call, showInput }: { call: ToolCallState; showInput: boolean 
 
 /** A command. Its card is open while it runs, so that the user can follow the output. */
 function ExecuteToolCall({ call, animate, onUserExpand }: WorkCardProps & { call: ToolCallState }) {
-  const [open, setOpen] = useAutoCollapse(call.status === 'done' || call.status === 'error');
+  const [open, setOpen, markTouched] = useAutoCollapse(call.status === 'done' || call.status === 'error');
   const command = extractCommand(call.args);
+  /** The user is reading the output, or selecting a part of it, so the card must not collapse when the command ends. */
+  const stayOpen = () => {
+    markTouched();
+    onUserExpand?.();
+  };
   const toggle = () => {
     if (!open) onUserExpand?.();
     setOpen(!open);
@@ -86,7 +91,15 @@ function ExecuteToolCall({ call, animate, onUserExpand }: WorkCardProps & { call
       </ToolCallHeader>
       {command && <SummaryLine text={command.split('\n', 1)[0]!} title={command} />}
       <AnimatedCollapse open={open}>
-        <TerminalIO call={call} command={command} />
+        <div
+          onPointerDown={stayOpen}
+          onWheel={({ deltaY, target }) => {
+            // If the output can't scroll up, the wheel scrolls the conversation.
+            if (deltaY < 0 && (target as Element).closest('[data-scroll-top=true]')) stayOpen();
+          }}
+        >
+          <TerminalIO call={call} command={command} />
+        </div>
       </AnimatedCollapse>
     </ToolCallShell>
   );

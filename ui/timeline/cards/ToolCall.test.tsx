@@ -1,0 +1,46 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { ModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { loaded, testSession } from '@/ui/foundation/session/testing/testSession';
+import { ToolCall } from './ToolCall';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+it('collapses a command when it ends, unless the user is reading its output', () => {
+  const test = testSession();
+  test.actions.setActiveSession(test.id);
+  const emit: typeof test.emit = (...events) => act(() => test.emit(...events));
+  emit(loaded([], { cwd: '/work' }));
+  for (const toolCallId of ['seen', 'read']) {
+    emit({ type: 'toolCall', toolCallId, name: 'bash', args: { command: 'make' } });
+    emit({ type: 'toolCallUpdate', toolCallId, status: 'in_progress', content: `${toolCallId}: error` });
+  }
+  const onUserExpand = vi.fn();
+  render(
+    <ModeSessionProvider value={{ store: test.store, scope: 'chat' }}>
+      <ToolCall toolCallId="seen" />
+      <ToolCall toolCallId="read" onUserExpand={onUserExpand} />
+    </ModeSessionProvider>,
+  );
+  // The wheel scrolls the conversation, because this output is short.
+  fireEvent.wheel(screen.getByText('seen: error'), { deltaY: -100 });
+  const output = screen.getByText('read: error').closest('pre')!;
+  output.scrollTop = 100;
+  fireEvent.scroll(output);
+  fireEvent.wheel(output, { deltaY: 100 });
+  expect(onUserExpand).not.toHaveBeenCalled();
+  fireEvent.wheel(output, { deltaY: -100 });
+  expect(onUserExpand).toHaveBeenCalledOnce();
+
+  for (const toolCallId of ['seen', 'read'])
+    emit({ type: 'toolCallResult', toolCallId, success: false, content: `${toolCallId}: error` });
+  act(() => void vi.advanceTimersByTime(2000));
+  expect(screen.getAllByRole('button').map((header) => header.getAttribute('aria-expanded'))).toEqual([
+    'false',
+    'true',
+  ]);
+});
