@@ -76,6 +76,7 @@ beforeEach(() => {
     prewarmCommandDiscovery: () => ({ cwd: null }),
     createProject: () => project('home', { isDefault: true }),
     getConfig: () => ({}),
+    ptyList: () => [],
   });
 });
 afterEach(() => {
@@ -360,6 +361,19 @@ it.each([
   act(() => void leave());
   await creation.resolve({ ...created, codeMode: 'cli' });
   expect(callsOf('ptyCreateCli')).toEqual([['new', { cols: 80, rows: 24, ...chosen }]]);
+});
+
+it('starts the agent in a terminal if the user leaves before the terminal becomes visible', async () => {
+  show();
+  write('Fix it');
+  await pressSend();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await creation.resolve({ ...created, codeMode: 'cli' });
+  act(() => store.getState().setActiveSession('other'));
+  expect(callsOf('ptyCreateCli')).toEqual([]);
+  await act(() => vi.runAllTimersAsync());
+  expect(callsOf('ptyCreateCli')).toHaveLength(1);
 });
 
 it('opens the new session if another one, which the user has clicked in the meantime, could not be opened', async () => {

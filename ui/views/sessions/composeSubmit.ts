@@ -1,5 +1,6 @@
 // Starts a new session: creates it, sends the first prompt, and replaces the composer with it.
 import type { SessionMeta } from '@/shared/types/session';
+import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
 import { type NewSessionInput, promptOnItsWay } from '@/ui/composer/newSession';
@@ -56,7 +57,7 @@ export async function sendFirstPrompt(
     seedPromptOnCreate(route, session, prompt);
     await composerIdle();
     if (shouldSelectCreatedSession(store.getState(), session.id, prompt)) replaceComposer(route, session, draftId);
-    if (isInTerminal(session)) startUnseenAgent(route);
+    if (isInTerminal(session)) void startUnseenAgent(route);
   } catch (error) {
     console.error('Failed to submit', loggableError(error));
     returnFirstPrompt(submitted.id);
@@ -123,14 +124,21 @@ function replaceComposer({ store, sessionId, scope }: ComposerRoute, session: Cr
   else if (sessions[draftId]?.draft) showToast('info', 'What you typed in the meantime is under "New session".');
 }
 
+/** After this time, the terminal of a new session that is on the screen has become visible, even on a slow computer. */
+const TERMINAL_APPEARS_MS = 3000;
+
 /**
- * An agent in a terminal starts when its terminal becomes visible. If the user is elsewhere, it starts here, because they
- * expect it to work on the prompt. The terminal receives its real size when they return.
+ * An agent in a terminal starts when its terminal becomes visible. If the user has left before that, it starts here, because
+ * they expect it to work on the prompt. The terminal receives its real size when they return.
  */
-function startUnseenAgent({ sessionId, defaults: { model, permissionMode } }: ComposerRoute): void {
-  if (isSessionOnScreen(sessionId) && !document.hidden) return;
-  ipc.ptyCreateCli(sessionId, { cols: 80, rows: 24, model, permissionMode }).catch((error: unknown) => {
+async function startUnseenAgent({ sessionId, defaults: { model, permissionMode } }: ComposerRoute): Promise<void> {
+  const isSeen = () => isSessionOnScreen(sessionId) && !document.hidden;
+  try {
+    if (isSeen()) await new Promise((resolve) => setTimeout(resolve, TERMINAL_APPEARS_MS));
+    if (isSeen() || (await ipc.ptyList()).includes(cliPtyKey(sessionId))) return;
+    await ipc.ptyCreateCli(sessionId, { cols: 80, rows: 24, model, permissionMode });
+  } catch (error) {
     // The terminal tries again when it becomes visible, and then shows the reason.
     console.error('Failed to start the agent in its terminal', loggableError(error));
-  });
+  }
 }
