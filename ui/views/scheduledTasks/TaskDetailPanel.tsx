@@ -92,7 +92,7 @@ export function TaskDetailPanel({ task, modelLabel, permissionLabel, ...actions 
         )}
         <RunNowButton {...runNow} isChat={target.kind === 'chat'} />
         {/* The form's “Save” was here, and a slow double click on it would pause the new task or edit it again. */}
-        <div className="relative ml-auto flex gap-2 after:pointer-events-none after:absolute after:inset-0 after:animate-catch-pointer">
+        <div className="relative ml-auto flex gap-2 select-none after:pointer-events-none after:absolute after:inset-0 after:animate-catch-pointer">
           <Button variant="outline" {...oncePerGesture(actions.onToggleEnabled)}>
             {enabled ? <Pause aria-hidden /> : <Play aria-hidden />}
             {enabled ? 'Pause' : 'Resume'}
