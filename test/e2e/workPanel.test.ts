@@ -76,16 +76,23 @@ it('shows the differences from the last commit, and follows the disk', async () 
   await lastLine.dblclick();
   await expect.poll(() => row('a.ts').locator('.modified .active-line-number').textContent()).toBe('30');
 
-  // The lines that are being read stay in place when the agent changes a collapsed part of the file.
+  // At the top of a file that begins with a collapsed part, what the agent adds there is visible.
   const longer = lines(300) + lines(200).replaceAll('line', 'added');
   write('src/cart.ts', longer);
   await row('cart.ts').scrollIntoViewIfNeeded();
   const collapsed = row('cart.ts').locator('.modified .diff-hidden-lines-widget');
   await expect.poll(() => collapsed.count()).toBe(1);
+  write('src/cart.ts', `// The cart\n${longer}`);
+  await expect.poll(() => shownLines(page)).toContain('// The cart');
+
+  // The lines that are being read stay in place when the agent changes visible and collapsed parts above them.
   await row('cart.ts').locator('.view-line', { hasText: 'added5 =' }).click();
   for (const key of ['PageDown', 'PageDown', 'PageDown']) await page.keyboard.press(key);
   await expect.poll(() => shownLines(page)).toContain('const added90 = 0;');
-  write('src/cart.ts', longer.replace('line100 = 0', 'line100 = 1'));
+  const longest = '// The cart\n'.repeat(100) + longer;
+  write('src/cart.ts', longest);
+  await row('cart.ts').locator('.modified .line-numbers', { hasText: '490' }).waitFor();
+  write('src/cart.ts', longest.replace('line100 = 0', 'line100 = 1'));
   await expect.poll(() => collapsed.count()).toBe(2);
   expect(await shownLines(page)).toContain('const added90 = 0;');
   expect(await quit()).toEqual({ code: 0, signal: null });

@@ -33,12 +33,19 @@ export function replaceText(model: editor.ITextModel, text: string): number {
   return endLine + 1;
 }
 
-/** Like `replaceText`, but keeps the visible lines in place when lines are added or removed above them. */
+/**
+ * Like `replaceText`, but keeps the visible lines in place when lines are added or removed above them. At the top of a
+ * diff, which may begin with hidden lines, the user sees what is added there.
+ */
 export function followFile(viewer: editor.ICodeEditor, model: editor.ITextModel, text: string): number {
+  const top = viewer.getScrollTop();
   const line = viewer.getVisibleRanges()[0]?.startLineNumber ?? 1;
-  const offset = viewer.getScrollTop() - viewer.getTopForLineNumber(line);
+  const offset = top - viewer.getTopForLineNumber(line);
   const count = model.getLineCount();
   const next = replaceText(model, text);
-  if (line >= next) viewer.setScrollTop(viewer.getTopForLineNumber(line + model.getLineCount() - count) + offset);
+  if (top > 0 && line >= next) {
+    const added = model.getLineCount() - count;
+    viewer.setScrollTop(viewer.getTopForLineNumber(line + added) + offset);
+  }
   return next;
 }
