@@ -56,6 +56,10 @@ it('keeps the page of a hidden tab, and restores its address after a restart', a
   await tab(page, 'Code').click();
   await tab(page, 'Shop /').waitFor();
   expect(visits).toEqual(['/']);
+  // A low window can be scrolled. That must not happen under the pointer while the user clicks.
+  await page.setViewportSize({ width: 450, height: 260 });
+  await button(page, 'Reload').click();
+  await expect.poll(() => visits).toEqual(['/', '/']);
   const troubles = watchConsole(page);
   await button(page, 'Close Shop /').click();
   await page.locator('[data-view]').waitFor({ state: 'detached' });

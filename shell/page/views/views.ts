@@ -45,7 +45,7 @@ export function drawViews(port: Port): void {
     const losesFocus = !place.bounds && document.activeElement === view.host;
     // A hidden view keeps its image, so that it is visible immediately when the view is shown again.
     view.host.hidden = !place.bounds;
-    if (losesFocus) document.querySelector<HTMLElement>(UNDER_VIEW)?.focus();
+    if (losesFocus) document.querySelector<HTMLElement>(UNDER_VIEW)?.focus({ preventScroll: true });
     if (!place.bounds) return;
     view.place = place;
     view.frame.style.setProperty('--zoom', String(place.zoom));

@@ -58,7 +58,8 @@ export function focusConversation(): void {
 export function focusWebPage(): void {
   const focused = document.activeElement;
   const isWriting = focused?.matches(TEXT) && focused.textContent;
-  if (!isWriting) document.querySelector<HTMLElement>('[data-takes-text="view"]')?.focus();
+  // In a small window, scrolling would move a clicked button away from under the pointer.
+  if (!isWriting) document.querySelector<HTMLElement>('[data-takes-text="view"]')?.focus({ preventScroll: true });
 }
 
 function returnTo({ element, caret }: Place): void {
