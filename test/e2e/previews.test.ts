@@ -22,6 +22,14 @@ const pdfWorkers = (page: Page) => page.workers().filter((worker) => worker.url(
 const pdfOf = (pages: string) =>
   `%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages${pages}>>endobj trailer<</Root 1 0 R>>`;
 
+/** For `pdfOf`: a page with six lines, and a word beside the second one. */
+const COLUMNS = `/Count 1/Kids[3 0 R]>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 300]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>endobj
+5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Courier>>endobj
+4 0 obj<</Length 203>>stream
+BT /F1 10 Tf 15 TL 20 250 Td ${'(The first column) Tj T* '.repeat(6)}110 68 Td (Notice) Tj ET
+endstream`;
+
 /** Copies a sample to the folder where chats work, and opens it through its name in a reply. */
 async function openFromReply(name: string): Promise<{ page: Page; file: string }> {
   const { page, home } = await startShared({ prompts: [[{ say: `See \`${name}\`.` }]] });
@@ -171,6 +179,21 @@ it('selects the line beside which the button was pressed, and not the last one o
   await page.mouse.click(x + width - 1, y + height / 2);
   await page.keyboard.up('Shift');
   expect(await page.evaluate(() => String(getSelection()))).toBe('Harbour report');
+});
+
+it('selects no text of another column', async () => {
+  const { page, file } = await openFromReply('long.pdf');
+  writeFileSync(file, pdfOf(COLUMNS));
+  const { x, y, width, height } = (await line(page, 'Notice').boundingBox())!;
+  const selectTo = async (endX: number, endY: number) => {
+    await page.mouse.move(x - 3, y - 3);
+    await page.mouse.down();
+    await page.mouse.move(endX, endY, { steps: 5 });
+    await page.mouse.up();
+    return page.evaluate(() => String(getSelection()));
+  };
+  expect(await selectTo(x + width - 1, y + height / 2)).toBe('Notice');
+  expect(await selectTo(x - 4, y + 60)).toBe('');
 });
 
 it('selects the text of a slide under the pointer, even after the pointer has left the line', async () => {

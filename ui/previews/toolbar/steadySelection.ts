@@ -2,20 +2,22 @@
 
 /** Where the text begins that the user selects from an empty spot of a PDF page, for example from the margin. */
 function startBeside({ target, clientX, clientY }: MouseEvent): CaretPosition | null {
-  const gap = (at: number, from: number, to: number) => Math.max(from - at, at - to, 0);
-  let least = Infinity;
-  let x = 0;
-  let y = 0;
-  for (const line of (target as Element).querySelectorAll(':scope.textLayer > span')) {
+  const page = target as Element;
+  const lines = [...page.querySelectorAll(':scope.textLayer > span')].map((line) => {
     const { left, right, top, bottom } = line.getBoundingClientRect();
-    // The height counts most, because a line can end far from the margin.
-    const distance = gap(clientX, left, right) + 20 * gap(clientY, top, bottom);
-    if (distance >= least) continue;
-    least = distance;
-    x = Math.min(Math.max(clientX, left + 1), right - 1);
-    y = Math.min(Math.max(clientY, top + 1), bottom - 1);
-  }
-  return least < Infinity ? document.caretPositionFromPoint(x, y) : null;
+    const x = Math.min(Math.max(clientX, left + 1), right - 1);
+    const y = Math.min(Math.max(clientY, top + 1), bottom - 1);
+    return { x, y, across: Math.abs(clientX - x), down: Math.abs(clientY - y) };
+  });
+  const distances = lines.map(({ across, down }) => across + down);
+  const nearest = distances.indexOf(Math.min(...distances));
+  // After the end of a short line, the one above or below can be nearer, so the height counts most. The lines of another
+  // column may have the same height, but they are further away in the document.
+  const around = lines.slice(Math.max(nearest - 3, 0), nearest + 4);
+  around.sort((a, b) => a.across - b.across + 20 * (a.down - b.down));
+  const places = around.map(({ x, y }) => document.caretPositionFromPoint(x, y));
+  // A line that is scrolled out of view may be under the toolbar.
+  return places.find((place) => place && page.contains(place.offsetNode)) ?? null;
 }
 
 /**
@@ -33,21 +35,23 @@ export function steadySelection(pages: HTMLElement): () => void {
   const follow = () => {
     const selection = document.getSelection()!;
     const { focusNode: node, focusOffset: offset } = selection;
+    const line = node?.parentElement?.closest('.textLayer > span, [data-ooxml-selection-run]');
+    if (!line) return;
     // If this left only a caret, the drag would end.
-    if (start && node && !selection.isCollapsed && !(node === start.offsetNode && offset === start.offset)) {
-      selection.setBaseAndExtent(start.offsetNode, start.offset, node, offset);
+    if (start && !(node === start.offsetNode && offset === start.offset)) {
+      selection.setBaseAndExtent(start.offsetNode, start.offset, node!, offset);
       start = null;
     }
-    const { focusNode, direction } = selection;
-    const line = focusNode?.parentElement?.closest('.textLayer > span, [data-ooxml-selection-run]');
-    if (line) line[direction === 'backward' ? 'before' : 'after'](cover);
+    line[selection.direction === 'backward' ? 'before' : 'after'](cover);
   };
   const begin = (event: MouseEvent) => {
     const isNew = event.button === 0 && event.detail === 1 && !event.shiftKey;
     start = isNew ? startBeside(event) : null;
-    // Otherwise, the browser drags the selected text if the spot is between two of its lines.
-    if (start) document.getSelection()!.removeAllRanges();
     document.addEventListener('selectionchange', follow);
+    if (!start) return;
+    // Otherwise, the browser would select from any line, or drag the selected text if the spot is between its lines.
+    document.getSelection()!.setPosition(start.offsetNode, start.offset);
+    follow();
   };
   const end = () => {
     document.removeEventListener('selectionchange', follow);
