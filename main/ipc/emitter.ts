@@ -18,17 +18,10 @@ const HIGH_FREQUENCY_EVENT_TYPES = new Set<MainEventType>([
 ]);
 
 /**
- * The number of calls that have begun and turns that have ended. Updates from before aren't replaced: the agent may have
- * reused the call's id, and the end of a turn depends on what its calls were doing.
- */
-let boundaries = 0;
-
-/**
  * While a command runs, each update repeats its whole output. A busy page only needs the latest of those that have the
  * same fields, but every handoff, because the turn may end before the next update.
  */
 function replaceableKey(event: MainEvent): string | undefined {
-  if (event.type === 'toolCall' || event.type === 'agentDone') boundaries += 1;
   if (event.type === 'subagentNotification') {
     const { sessionId, update } = event.notification;
     if (update.sessionUpdate !== SESSION_UPDATE.toolCallUpdate) return undefined;
@@ -37,11 +30,16 @@ function replaceableKey(event: MainEvent): string | undefined {
     return [sessionId, update.toolCallId, update.status, link, ...Object.keys(update)].join();
   }
   if (event.type !== 'toolCallUpdate' || isSettled(event.status) || event.handoff) return undefined;
-  return [boundaries, event.sessionId, event.toolCallId, event.status, ...Object.keys(event)].join();
+  return [event.sessionId, event.toolCallId, event.status, ...Object.keys(event)].join();
 }
 
 /** Never throws. Events are lost while there is no page: a page requests what it needs when it loads. */
 export function createEmitter(getPage: () => Pick<Page, 'isDestroyed' | 'send'> | null | undefined): Emit {
+  /**
+   * The number of calls that have begun and turns that have ended. Updates from before aren't replaced: the agent may
+   * have reused the call's id, and the end of a turn depends on what its calls were doing.
+   */
+  let boundaries = 0;
   return (event) => {
     try {
       const page = getPage();
@@ -49,7 +47,9 @@ export function createEmitter(getPage: () => Pick<Page, 'isDestroyed' | 'send'> 
       const sessionId = 'sessionId' in event && typeof event.sessionId === 'string' ? event.sessionId : undefined;
       const level = HIGH_FREQUENCY_EVENT_TYPES.has(event.type) ? 'debug' : 'info';
       log[level]({ dir: 'push', eventType: event.type, ...(sessionId !== undefined && { sessionId }) });
-      page.send(MAIN_EVENT_CHANNEL, event, replaceableKey(event));
+      if (event.type === 'toolCall' || event.type === 'agentDone') boundaries += 1;
+      const key = replaceableKey(event);
+      page.send(MAIN_EVENT_CHANNEL, event, key && `${boundaries},${key}`);
     } catch {
       // The page was closed between the check and `send`.
     }
