@@ -35,9 +35,9 @@ export class PageStream {
   constructor(private readonly warn: StreamOptions['warn']) {}
 
   push(channel: string, value: unknown, key?: string): void {
-    const replaced = key && this.queue.find((message) => message.key === key);
+    const replaced = key && this.queue.findLast((message) => message.key === key);
     if (replaced) {
-      this.queue.splice(this.queue.indexOf(replaced), 1);
+      this.queue.splice(this.queue.lastIndexOf(replaced), 1);
       this.waitingBytes -= replaced.bytes;
       this.bodies.delete(replaced.path);
     }
