@@ -146,6 +146,18 @@ it('moves the focus back to the window with Tab in the last field of the last fr
   await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).toBeUndefined();
 });
 
+it('keeps the focus after Tab while the page is still empty, until Shift+Tab', async () => {
+  await inside('document.body.replaceChildren()');
+  await page.locator('#under').focus();
+  await page.keyboard.press('Tab');
+  // The focus would leave the page within this time.
+  await delay(300);
+  await page.keyboard.type('secret');
+  await expect.poll(() => inside(`heard.join('')`)).toBe('secret');
+  await page.keyboard.press('Shift+Tab');
+  await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).toBeUndefined();
+});
+
 it("leaves the page's full screen with Escape, also in a frame within it", async () => {
   const inFullScreen = () => inside('document.fullscreenElement?.id');
   await inside('void (copy.onclick = () => frame.requestFullscreen())');

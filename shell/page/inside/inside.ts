@@ -70,10 +70,14 @@ function refuseHugeAddresses(): void {
 /**
  * Reports when the Tab key moves past the last or first element of the page, so that the focus can move on to the
  * window.
+ *
+ * Many pages are empty until their script has drawn them. If the user types a name, Tab and a password too early, Tab
+ * must not leave such a page, because the password would go to the window. Shift+Tab always leaves it.
  */
 function watchLeaving(): void {
   const isFrame = window !== window.top;
   let pressed: KeyboardEvent | undefined;
+  let staysHere = false;
   window.addEventListener(
     'keydown',
     (event) => {
@@ -82,6 +86,7 @@ function watchLeaving(): void {
       // After the user has left the page, it doesn't have the focus, so it couldn't lose it again.
       if (!document.hasFocus()) window.focus();
       pressed = event;
+      staysHere = !isFrame && !event.shiftKey && (document.activeElement ?? document.body) === document.body;
       // A frame of another site loses the focus later, when the page around it has looked for the next element.
       if (!isFrame) setTimeout(() => (pressed = undefined));
     },
@@ -89,8 +94,9 @@ function watchLeaving(): void {
   );
   // The browser moves the focus as part of the key's event. If it moves into a frame, the document still has the focus.
   window.addEventListener('blur', () => {
-    if (pressed && !document.hasFocus())
-      tell(isFrame ? 'leftFrame' : 'left', pressed.shiftKey ? 'backward' : 'forward');
+    if (!pressed || document.hasFocus()) return;
+    if (staysHere) window.focus();
+    else tell(isFrame ? 'leftFrame' : 'left', pressed.shiftKey ? 'backward' : 'forward');
   });
 }
 
