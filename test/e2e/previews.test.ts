@@ -196,6 +196,20 @@ it('selects no text of another column', async () => {
   expect(await selectTo(x - 4, y + 60)).toBe('');
 });
 
+it('selects a line from beside its end to its beginning, even if its letters are very narrow', async () => {
+  const { page, file } = await openFromReply('long.pdf');
+  writeFileSync(file, pdfOf(COLUMNS));
+  await type(page, 'Zoom level', '20');
+  await view(page).locator('[style*="--scale-factor: 0.2"] > span').first().waitFor();
+  const text = 'The first column';
+  const { x, y, width, height } = (await line(page, text).boundingBox())!;
+  await page.mouse.move(x + width + 3, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x, y + height / 2, { steps: 5 });
+  await page.mouse.up();
+  expect(await page.evaluate(() => String(getSelection()))).toBe(text);
+});
+
 it('selects the text of a slide under the pointer, even after the pointer has left the line', async () => {
   const { page } = await openFromReply('deck.pptx');
   await button(page, 'Paged mode').click();

@@ -5,7 +5,8 @@ function startBeside({ target, clientX, clientY }: MouseEvent): CaretPosition | 
   const page = target as Element;
   const lines = [...page.querySelectorAll(':scope.textLayer > span')].map((line) => {
     const { left, right, top, bottom } = line.getBoundingClientRect();
-    const x = Math.min(Math.max(clientX, left + 1), right - 1);
+    // So close to the end of the line that the caret is behind the last letter, even if that is a narrow full stop.
+    const x = Math.min(Math.max(clientX, left + 0.1), right - 0.1);
     const y = Math.min(Math.max(clientY, top + 1), bottom - 1);
     return { x, y, across: Math.abs(clientX - x), down: Math.abs(clientY - y) };
   });
