@@ -282,7 +282,7 @@ export interface Page extends Emits<PageEvents> {
   /**
    * Sends a value to the application's page. Values and replies arrive in the order in which they were sent. Values
    * that arrive before the page's first subscription to the channel wait for it. If no application page is loaded,
-   * nothing is sent. If a value with the same `key` is still waiting because the page is busy, this one replaces it.
+   * nothing is sent. If a value with the same `key` is still waiting because the page is busy, this one may replace it.
    */
   send(channel: string, value: unknown, key?: string): void;
   /** Runs a script in the page and returns its (plain) result. Rejects if the script throws or the page goes away. */

@@ -24,8 +24,10 @@ export interface StreamOptions {
 }
 
 export class PageStream {
-  private queue: { text: string; bytes: number; key?: string; path: string }[] = [];
+  private queue: { text: string; bytes: number; key?: string; path: string; batch: number }[] = [];
   private readonly bodies = new Map<string, Uint8Array>();
+  /** The number of batches sent so far. */
+  private batches = 0;
   private inFlight = 0;
   private waitingBytes = 0;
   private warnAt = WARNING_BYTES;
@@ -35,9 +37,13 @@ export class PageStream {
   constructor(private readonly warn: StreamOptions['warn']) {}
 
   push(channel: string, value: unknown, key?: string): void {
-    const replaced = key && this.queue.findLast((message) => message.key === key);
-    if (replaced) {
-      this.queue.splice(this.queue.lastIndexOf(replaced), 1);
+    const hasKey = (message: { key?: string }) => message.key === key;
+    const last = key ? this.queue.findLastIndex(hasKey) : -1;
+    const replaced = this.queue[last];
+    // A replacement waits at the end. If a batch had no room for a message, the message therefore keeps its place, and
+    // only later ones are replaced. Otherwise, every batch could leave out the command with the most updates.
+    if (replaced && (replaced.batch === this.batches || this.queue.findIndex(hasKey) < last)) {
+      this.queue.splice(last, 1);
       this.waitingBytes -= replaced.bytes;
       this.bodies.delete(replaced.path);
     }
@@ -93,7 +99,7 @@ export class PageStream {
 
   private enqueue(text: string, bytes: number, key?: string, path = ''): void {
     if (this.closed) return;
-    this.queue.push({ text, bytes, key, path });
+    this.queue.push({ text, bytes, key, path, batch: this.batches });
     this.waitingBytes += bytes;
     if (this.waitingBytes > this.warnAt) {
       const backlog = { waitingBytes: this.waitingBytes, messages: this.queue.length };
@@ -109,6 +115,7 @@ export class PageStream {
       const beyond = this.queue.findIndex(({ text }, at) => (length += text.length) > MAX_BATCH_LENGTH && at > 0);
       const batch = this.queue.splice(0, beyond < 0 ? this.queue.length : beyond);
       const bytes = batch.reduce((sum, message) => sum + message.bytes, 0);
+      this.batches += 1;
       this.inFlight += 1;
       const done = () => {
         this.inFlight -= 1;
