@@ -37,17 +37,23 @@ export class PageStream {
   constructor(private readonly warn: StreamOptions['warn']) {}
 
   push(channel: string, value: unknown, key?: string): void {
-    const hasKey = (message: { key?: string }) => message.key === key;
-    const last = key ? this.queue.findLastIndex(hasKey) : -1;
-    const replaced = this.queue[last];
-    // A replacement waits at the end. If a batch had no room for a message, the message therefore keeps its place, and
-    // only later ones are replaced. Otherwise, every batch could leave out the command with the most updates.
-    if (replaced && (replaced.batch === this.batches || this.queue.findIndex(hasKey) < last)) {
-      this.queue.splice(last, 1);
-      this.waitingBytes -= replaced.bytes;
-      this.bodies.delete(replaced.path);
-    }
+    if (key) this.discardOutdated(key);
     this.add({ push: channel }, value, key);
+  }
+
+  /**
+   * Discards the last waiting message with this key, because a newer one is about to join the end of the queue. But if a
+   * batch had no room for the message, it keeps its place, and only later ones are discarded. Otherwise, every batch could
+   * leave out the command with the most updates.
+   */
+  private discardOutdated(key: string): void {
+    const hasKey = (message: { key?: string }) => message.key === key;
+    const last = this.queue.findLastIndex(hasKey);
+    const message = this.queue[last];
+    if (!message || (message.batch < this.batches && this.queue.findIndex(hasKey) === last)) return;
+    this.queue.splice(last, 1);
+    this.waitingBytes -= message.bytes;
+    this.bodies.delete(message.path);
   }
 
   reply(id: number, value: unknown): void {
