@@ -181,33 +181,27 @@ it('selects the line beside which the button was pressed, and not the last one o
   expect(await page.evaluate(() => String(getSelection()))).toBe('Harbour report');
 });
 
-it('selects no text of another column', async () => {
+it('selects no text of another column, and the last letter of a line even if it is very narrow', async () => {
   const { page, file } = await openFromReply('long.pdf');
   writeFileSync(file, pdfOf(COLUMNS));
-  const { x, y, width, height } = (await line(page, 'Notice').boundingBox())!;
-  const selectTo = async (endX: number, endY: number) => {
-    await page.mouse.move(x - 3, y - 3);
+  const select = async (fromX: number, fromY: number, toX: number, toY: number) => {
+    await page.mouse.move(fromX, fromY);
     await page.mouse.down();
-    await page.mouse.move(endX, endY, { steps: 5 });
+    await page.mouse.move(toX, toY, { steps: 5 });
     await page.mouse.up();
     return page.evaluate(() => String(getSelection()));
   };
-  expect(await selectTo(x + width - 1, y + height / 2)).toBe('Notice');
-  expect(await selectTo(x - 4, y + 60)).toBe('');
-});
+  const word = (await line(page, 'Notice').boundingBox())!;
+  const [x, y] = [word.x - 3, word.y - 3];
+  expect(await select(x, y, word.x + word.width - 1, word.y + word.height / 2)).toBe('Notice');
+  expect(await select(x, y, x - 1, y + 60)).toBe('');
 
-it('selects a line from beside its end to its beginning, even if its letters are very narrow', async () => {
-  const { page, file } = await openFromReply('long.pdf');
-  writeFileSync(file, pdfOf(COLUMNS));
   await type(page, 'Zoom level', '20');
-  await view(page).locator('[style*="--scale-factor: 0.2"] > span').first().waitFor();
   const text = 'The first column';
-  const { x, y, width, height } = (await line(page, text).boundingBox())!;
-  await page.mouse.move(x + width + 3, y + height / 2);
-  await page.mouse.down();
-  await page.mouse.move(x, y + height / 2, { steps: 5 });
-  await page.mouse.up();
-  expect(await page.evaluate(() => String(getSelection()))).toBe(text);
+  const narrow = view(page).locator('[style*="--scale-factor: 0.2"] > span', { hasText: text });
+  const { x: start, width, ...place } = (await narrow.first().boundingBox())!;
+  const middle = place.y + place.height / 2;
+  expect(await select(start + width + 3, middle, start, middle)).toBe(text);
 });
 
 it('selects the text of a slide under the pointer, even after the pointer has left the line', async () => {
