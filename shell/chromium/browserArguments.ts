@@ -58,6 +58,8 @@ export const windowArguments = (options: WindowArguments): string[] => [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--hide-crash-restore-bubble',
+  // The browser compiles each message to the page as a script. It would keep all of them, until the page crashes.
+  '--js-flags=--no-compilation-cache',
   // Write the page's storage to disk after a second, instead of up to a minute, so that drafts survive a crash.
   '--enable-aggressive-domstorage-flushing',
   // With a development server, let sandboxed documents connect to this machine.

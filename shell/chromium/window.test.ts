@@ -114,6 +114,20 @@ describe('values and their order', () => {
     expect(seen.length).toBeLessThan(5);
   });
 
+  it('frees the memory of values that the page has processed', async () => {
+    const browser = await test.attach();
+    const [context] = browser.contexts();
+    const session = await context!.newCDPSession(context!.pages()[0]!);
+    for (let at = 0; at < 600; at += 1) window.page.send('output', `${at}`.padEnd(200_000));
+    window.page.send('output', 'end');
+    await inPage(`new Promise((done) => {
+      bridge.subscribe('output', (value) => { if (value === 'end') done(); });
+    })`);
+    const { usedSize } = await session.send('Runtime.getHeapUsage');
+    expect(usedSize).toBeLessThan(100_000_000);
+    await browser.close();
+  });
+
   it('delivers all other messages while the page fetches a large file', async () => {
     shell.channels.handle('file', () => new Uint8Array(4 * BODY_PART_BYTES).fill(7));
     const seen = await inPage(`(async () => {

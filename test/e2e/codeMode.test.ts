@@ -64,7 +64,6 @@ it('finishes a turn while a chat is on the screen, and shows all of it afterward
   await page.getByText('Begun, gone on,').waitFor();
 
   await page.reload();
-  await switchMode(page, 'Code');
   await page.getByText('Begun, gone on,').waitFor();
   await row(page, 'Two').click();
   await page.getByText('About Two').waitFor();
@@ -124,10 +123,7 @@ it('shows a full-screen program again after another session and after a reload, 
     await page.getByText('About Two').waitFor();
     await row(page, 'One').click();
   };
-  const reload = async () => {
-    await page.reload();
-    await switchMode(page, 'Code');
-  };
+  const reload = () => page.reload();
   const input = page.getByRole('textbox', { name: 'Terminal input' });
   const paste = (text: string) =>
     input.evaluate((field, pasted) => {

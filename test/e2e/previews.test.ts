@@ -259,6 +259,15 @@ it('copies the paragraphs and tables of slides', async () => {
     ]);
 });
 
+it('ends all animations of slides when their tab is closed, because they would keep the slides in memory', async () => {
+  const { page } = await openFromReply('deck.pptx');
+  await pane(page).locator('[data-ooxml-selection-run]').first().waitFor();
+  const animations = await page.evaluateHandle(() => document.getAnimations());
+  await button(page, 'Close deck.pptx').click();
+  const running = () => animations.evaluate((all) => all.filter(({ playState }) => playState === 'running').length);
+  await expect.poll(running).toBe(0);
+});
+
 it('hides a slide until it has been drawn, also if its canvas showed another one before', async () => {
   const { page } = await openFromReply('deck.pptx');
   const text = (slide: number) => pane(page).locator(`[data-slide-index="${slide - 1}"] [data-ooxml-selection-run]`);

@@ -37,8 +37,8 @@ type Unsubscribe = () => void;
  * Flush at this many characters without waiting for a frame: a hidden window draws no frames, so text would pile up.
  */
 const BUFFER_FLUSH_CHARS = 1024 * 1024;
-/** Flush early at this many notifications from the subagents of one session, too. */
-const MAX_WAITING_NOTIFICATIONS = 10_000;
+/** Flush early at this many notifications from the subagents of one session, too. Each may repeat a long output. */
+const MAX_WAITING_NOTIFICATIONS = 1000;
 
 /** Keyed by session, message and event type, in the order of each key's first token. */
 const tokenBuffer = new Map<string, TokenEvent>();

@@ -16,7 +16,11 @@ export function readStored<Value>(
 }
 
 /** Without a value, the stored one is removed. */
-export function keepStored(key: string, value: object | number | undefined, storage: Storage = localStorage): void {
+export function keepStored(
+  key: string,
+  value: object | number | string | undefined,
+  storage: Storage = localStorage,
+): void {
   try {
     if (value) storage.setItem(key, JSON.stringify(value));
     else storage.removeItem(key);

@@ -9,6 +9,10 @@ import type { Session } from '../connection';
  * document is gone.
  */
 export type RunInside = (expression: string) => Promise<unknown>;
+
+/** The browser itself remembers the last 1,000 messages of a page, so a few more objects make no difference. */
+const MAX_KEPT_MESSAGES = 100;
+
 type Listener<Value> = (value: Value, run: RunInside) => void;
 type Listeners = { [Name in keyof InsideMessages]?: Listener<InsideMessages[Name]> };
 
@@ -30,6 +34,13 @@ export class InsidePort {
         session.send('Runtime.evaluate', { expression, contextId, userGesture: true }).catch(() => {}),
       );
     });
+    // The browser keeps every object that the page logs, so that this session could inspect it.
+    let logged = 0;
+    const onLogged = () => {
+      if (++logged % MAX_KEPT_MESSAGES === 0) session.tell('Runtime.releaseObjectGroup', { objectGroup: 'console' });
+    };
+    session.on('Runtime.consoleAPICalled', onLogged);
+    session.on('Runtime.exceptionThrown', onLogged);
     await Promise.all([
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: INSIDE_BINDING, executionContextName: INSIDE_WORLD }),

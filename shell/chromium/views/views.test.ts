@@ -182,6 +182,15 @@ it('keeps the address of a page that cannot be loaded', async () => {
 
 it("shows the server's own response if it asks for a password", () => load(`${web}/locked`, 'Staff only'));
 
+it('frees the memory of objects that its page has logged', async () => {
+  await load(`${web}/a`, 'A');
+  await run('for (let at = 0; at < 4000; at++) console.log({ list: new Array(5000).fill(at + 0.5) })');
+  const session = await pageOf(view);
+  await session.send('HeapProfiler.collectGarbage');
+  const { usedSize } = await session.send('Runtime.getHeapUsage');
+  expect(usedSize).toBeLessThan(100_000_000);
+});
+
 it('is suspended while it is hidden', async () => {
   await load(`${web}/a`, 'A');
   view.setBounds({ x: 0, y: 0, width: 300, height: 200 });

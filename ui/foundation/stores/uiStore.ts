@@ -1,13 +1,19 @@
-// The state of the window itself: theme, current mode, collapsed sidebars, open overlays. Only the theme survives a
-// reload. `public/themeBoot.js` applies the same rules before the first paint.
+// The state of the window itself: theme, current mode, collapsed sidebars, open overlays. Only the theme and the mode
+// survive a reload. `public/themeBoot.js` applies the same rules for the theme before the first paint.
 import { create } from 'zustand';
-import type { AppMode } from '@/shared/types/session';
+import { type AppMode, sessionScopeSchema } from '@/shared/types/session';
 import { isDevBuild } from '../devBuild';
+import { keepStored, readStored } from '../storedRecord';
 
 export type ResolvedTheme = 'light' | 'dark';
 export type ThemePreference = ResolvedTheme | 'system';
 
 export const THEME_STORAGE_KEY = 'vexel-theme';
+
+/** After a reload, such as after a crash, the user continues to type where they were. */
+const MODE_KEY = 'appMode';
+/** Undefined until the mode has been chosen for the first time since the window was opened. */
+export const chosenAppMode = (): AppMode | undefined => readStored(MODE_KEY, sessionScopeSchema, sessionStorage);
 
 export interface BugReportPrefill {
   message: string;
@@ -91,7 +97,7 @@ export const useUiStore = create<UiState>()((set, get) => {
     themePreference,
     systemAppearance,
     resolvedTheme,
-    activeAppMode: 'chat',
+    activeAppMode: chosenAppMode() ?? 'chat',
     sidebarCollapsed: { chat: false, design: false, code: false },
     sidebar: { seeMoreOpen: {} },
     bugReportOpen: false,
@@ -110,7 +116,11 @@ export const useUiStore = create<UiState>()((set, get) => {
       applyThemeToDocument(appearance);
       set({ systemAppearance: appearance, resolvedTheme: appearance });
     },
-    setActiveAppMode: (mode) => set({ activeAppMode: mode === 'design' && !isDevBuild ? 'chat' : mode }),
+    setActiveAppMode(mode) {
+      const activeAppMode = mode === 'design' && !isDevBuild ? 'chat' : mode;
+      keepStored(MODE_KEY, activeAppMode, sessionStorage);
+      set({ activeAppMode });
+    },
     setSidebarCollapsed: (mode, collapsed) =>
       set(({ sidebarCollapsed }) => ({ sidebarCollapsed: { ...sidebarCollapsed, [mode]: collapsed } })),
     toggleSeeMoreOpen: (key) => get().setSeeMoreOpen(key, !get().sidebar.seeMoreOpen[key]),

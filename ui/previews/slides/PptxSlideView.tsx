@@ -1,5 +1,5 @@
 // Shows the slides of a deck, in a viewer that is only replaced for another deck or mode.
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { cn } from '@/ui/foundation/kit/cn';
 import { PagesFrame } from '../toolbar/PagedPreview';
@@ -56,6 +56,13 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
     if (!deck) return;
     open(deck);
     return close;
+  }, [deck, mode]);
+
+  // The renderer never ends the animation of a loading slide, which would keep the slide in memory. The animations can
+  // only be found while the slides are in the page.
+  useLayoutEffect(() => {
+    const shown = stage.current!;
+    return () => shown.getAnimations({ subtree: true }).forEach((animation) => animation.cancel());
   }, [deck, mode]);
 
   useEffect(() => steadySelection(stage.current!), []);

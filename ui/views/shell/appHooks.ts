@@ -5,7 +5,7 @@ import { isAppMode } from '@/shared/types/session';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
-import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { chosenAppMode, useUiStore } from '@/ui/foundation/stores/uiStore';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
 import { VISIBLE_APP_MODES } from './appModes';
 
@@ -61,9 +61,8 @@ export function useDefaultAppMode(): void {
     ipc.getConfig().then(
       ({ preferences }) => {
         const mode = preferences?.general?.defaultMode;
-        const { activeAppMode, setActiveAppMode } = useUiStore.getState();
-        if (!gone && isAppMode(mode) && VISIBLE_APP_MODES.includes(mode) && activeAppMode === 'chat')
-          setActiveAppMode(mode);
+        if (!gone && isAppMode(mode) && VISIBLE_APP_MODES.includes(mode) && !chosenAppMode())
+          useUiStore.getState().setActiveAppMode(mode);
       },
       (error: unknown) => console.error('[useDefaultAppMode]', loggableError(error)),
     );
