@@ -170,6 +170,9 @@ it('selects the line beside which the button was pressed, and not the last one o
     await page.mouse.move(start, y + height / 2);
     await page.mouse.down();
     await page.mouse.move(x + width / 2, y + height / 2, { steps: 3 });
+    // Back to where the selection began, so that it is empty for a moment.
+    await page.mouse.move(x + 1, y + height / 2);
+    await page.mouse.move(x + 1, y + height / 2 + 1);
     await page.mouse.move(x + width - 1, y + height / 2, { steps: 3 });
     await page.mouse.up();
     expect(await page.evaluate(() => String(getSelection()))).toBe('Harbour report');
@@ -179,6 +182,25 @@ it('selects the line beside which the button was pressed, and not the last one o
   await page.mouse.click(x + width - 1, y + height / 2);
   await page.keyboard.up('Shift');
   expect(await page.evaluate(() => String(getSelection()))).toBe('Harbour report');
+});
+
+it('selects a short line beside which the pointer ends or begins, even without touching it', async () => {
+  const { page } = await openFromReply('long.pdf');
+  const first = (await line(page, 'Literal').boundingBox())!;
+  const last = (await line(page, 'Lists').boundingBox())!;
+  const ends = [
+    [first.x + 1, first.y + first.height / 2],
+    [last.x + last.width + 40, last.y + last.height / 2],
+  ] as const;
+  for (const [from, to] of [ends, ends.toReversed()]) {
+    await page.mouse.move(...from!);
+    await page.mouse.down();
+    // Around the short line's text.
+    await page.mouse.move(ends[1][0], ends[0][1], { steps: 5 });
+    await page.mouse.move(...to!, { steps: 5 });
+    await page.mouse.up();
+    expect(await page.evaluate(() => String(getSelection()))).toMatch(/^Literal[^]*\nLists$/);
+  }
 });
 
 it('selects no text of another column, and the last letter of a line even if it is very narrow', async () => {
@@ -194,10 +216,14 @@ it('selects no text of another column, and the last letter of a line even if it 
   const word = (await line(page, 'Notice').boundingBox())!;
   const [x, y] = [word.x - 3, word.y - 3];
   expect(await select(x, y, word.x + word.width - 1, word.y + word.height / 2)).toBe('Notice');
-  expect(await select(x, y, x - 1, y + 60)).toBe('');
+  expect(await select(x, y, x - 1, y + 60)).toBe('Notice');
+
+  const text = 'The first column';
+  const last = (await view(page).getByText(text).last().boundingBox())!;
+  const beside = (await view(page).boundingBox())!;
+  expect(await select(last.x + 1, last.y + 5, beside.x + beside.width - 20, last.y + 5)).toBe(text);
 
   await type(page, 'Zoom level', '20');
-  const text = 'The first column';
   const narrow = view(page).locator('[style*="--scale-factor: 0.2"] > span', { hasText: text });
   const { x: start, width, ...place } = (await narrow.first().boundingBox())!;
   const middle = place.y + place.height / 2;
@@ -214,7 +240,7 @@ it('selects the text of a slide under the pointer, even after the pointer has le
   await page.mouse.move(x + 1, y + height / 2);
   await page.mouse.down();
   await page.mouse.move(x + width / 2, y + height / 2, { steps: 3 });
-  await page.mouse.move(x + width + 60, y + 5 * height, { steps: 5 });
+  await page.mouse.move(x + width + 60, y + height, { steps: 5 });
   expect(await page.evaluate(() => String(getSelection()))).toBe('Nested point');
   await page.mouse.up();
 });

@@ -101,7 +101,8 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
             aria-label="PDF page"
             tabIndex={0}
             onCopy={copyAsPlainText}
-            className="h-full overflow-auto outline-none"
+            // Beside the pages, there is nothing to select. Otherwise, a drag that ends there would select all text above.
+            className="h-full overflow-auto outline-none select-none"
           >
             {mode === 'paged' ? (
               <div className="flow-root">

@@ -5,8 +5,9 @@ function startBeside({ target, clientX, clientY }: MouseEvent): CaretPosition | 
   const page = target as Element;
   const lines = [...page.querySelectorAll(':scope.textLayer > span')].map((line) => {
     const { left, right, top, bottom } = line.getBoundingClientRect();
-    // So close to the end of the line that the caret is behind the last letter, even if that is a narrow full stop.
-    const x = Math.min(Math.max(clientX, left + 0.1), right - 0.1);
+    // So close to the end of the line that the caret is behind the last letter, even if that is a narrow full stop. The
+    // browser rounds the line's edges to whole pixels.
+    const x = Math.min(Math.max(clientX, left + 0.5), right - 0.5);
     const y = Math.min(Math.max(clientY, top + 1), bottom - 1);
     return { x, y, across: Math.abs(clientX - x), down: Math.abs(clientY - y) };
   });
@@ -21,6 +22,8 @@ function startBeside({ target, clientX, clientY }: MouseEvent): CaretPosition | 
   return places.find((place) => place && page.contains(place.offsetNode)) ?? null;
 }
 
+const LINES = '.textLayer > span, [data-ooxml-selection-run]';
+
 /**
  * The lines of a page are positioned freely, so the browser can assign an empty spot to any of them. During a
  * selection, the empty space is therefore covered by an element that is directly after the selected text in the
@@ -32,23 +35,47 @@ export function steadySelection(pages: HTMLElement): () => void {
   cover.className = 'absolute -inset-[100vmax]';
 
   let start: CaretPosition | null = null;
+  /** The line beside which the cover is in the document. */
+  let last: Element | null = null;
 
+  const placeCover = (line: Element, side: 'before' | 'after') => {
+    last = line;
+    // On a page with thousands of lines, each change takes long.
+    if (cover !== (side === 'after' ? line.nextSibling : line.previousSibling)) line[side](cover);
+  };
   const follow = () => {
     const selection = document.getSelection()!;
     const { focusNode: node, focusOffset: offset } = selection;
-    const line = node?.parentElement?.closest('.textLayer > span, [data-ooxml-selection-run]');
+    const line = node?.parentElement?.closest(LINES);
     if (!line) return;
-    // If this left only a caret, the drag would end.
-    if (start && !(node === start.offsetNode && offset === start.offset)) {
+    const isStart = (at: Node | null, letter: number) => at === start?.offsetNode && letter === start?.offset;
+    // After a moment in which nothing was selected, the browser would begin again at the pointer.
+    if (start && !isStart(selection.anchorNode, selection.anchorOffset) && !isStart(node, offset))
       selection.setBaseAndExtent(start.offsetNode, start.offset, node!, offset);
-      start = null;
-    }
-    line[selection.direction === 'backward' ? 'before' : 'after'](cover);
+    placeCover(line, selection.direction === 'backward' ? 'before' : 'after');
+  };
+  /** Moves the cover to where one has read until the pointer, which may not have touched a short line beside it. */
+  const move = ({ target, clientX, clientY }: MouseEvent) => {
+    if (!last || (target as Element).closest(LINES)) return;
+    const lines = [...pages.querySelectorAll(LINES)];
+    const box = (index: number) => lines[index]!.getBoundingClientRect();
+    const isRead = (index: number) => {
+      const { left, top, bottom } = box(index);
+      return clientY > bottom || (clientY > top && clientX > left);
+    };
+    // Another column begins further up.
+    const continues = (index: number) => index > 0 && index < lines.length && box(index).bottom > box(index - 1).top;
+    let index = lines.indexOf(last);
+    while (continues(index + 1) && isRead(index + 1)) index++;
+    while (continues(index) && !isRead(index)) index--;
+    placeCover(lines[index]!, isRead(index) ? 'after' : 'before');
   };
   const begin = (event: MouseEvent) => {
     const isNew = event.button === 0 && event.detail === 1 && !event.shiftKey;
     start = isNew ? startBeside(event) : null;
+    last = null;
     document.addEventListener('selectionchange', follow);
+    pages.addEventListener('mousemove', move);
     if (!start) return;
     // Otherwise, the browser would select from any line, or drag the selected text if the spot is between its lines.
     document.getSelection()!.setPosition(start.offsetNode, start.offset);
@@ -56,10 +83,15 @@ export function steadySelection(pages: HTMLElement): () => void {
   };
   const end = () => {
     document.removeEventListener('selectionchange', follow);
-    cover.remove();
+    pages.removeEventListener('mousemove', move);
+    const selection = document.getSelection()!;
+    const { focusNode, focusOffset, isCollapsed } = selection;
     // After a click without a drag, Shift+click selects from here.
-    if (start) document.getSelection()!.setPosition(start.offsetNode, start.offset);
+    if (start && isCollapsed) selection.setPosition(start.offsetNode, start.offset);
+    // The pointer has only been beside the text.
+    else if (start) selection.setBaseAndExtent(start.offsetNode, start.offset, focusNode!, focusOffset);
     start = null;
+    cover.remove();
   };
   const endings = ['pointerup', 'pointercancel', 'blur'];
 
