@@ -1,5 +1,10 @@
 import { describe, expect, it } from 'vitest';
-import { makeSnippet, phraseRegExp } from './searchText';
+import { makeSnippet, normalizeSearchText, phraseRegExp } from './searchText';
+
+it.each([
+  ["l'écluse", 'À L’ÉCLUSE'],
+  ['don’t', "I don't"],
+])('finds %j in %j', (typed, text) => expect(phraseRegExp(typed).test(normalizeSearchText(text))).toBe(true));
 
 describe('a snippet', () => {
   const snippet = (text: string, ...terms: string[]) =>

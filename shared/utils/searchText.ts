@@ -1,6 +1,6 @@
 // Text comparison for the search in past conversations and in file names. The main process searches with these rules,
-// and the page highlights matches with them. Both work on normalised text, which ignores case and different encodings of
-// accents.
+// and the page highlights matches with them. Both work on normalised text, which ignores case, different encodings of
+// accents, and whether an apostrophe is typed or printed.
 
 /** Most text is ASCII, and only needs to be converted to lower case. */
 const ASCII = /^[\0-\x7f]*$/;
@@ -8,7 +8,7 @@ const ASCII = /^[\0-\x7f]*$/;
 export function normalizeSearchText(value: string): string {
   const lower = value.toLowerCase();
   if (ASCII.test(lower)) return lower;
-  return value.normalize('NFC').toLowerCase().replaceAll('i\u0307', 'i').normalize('NFC');
+  return value.normalize('NFC').toLowerCase().replaceAll('i\u0307', 'i').replaceAll('’', "'").normalize('NFC');
 }
 
 const escapeRegExp = (value: string): string => value.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');

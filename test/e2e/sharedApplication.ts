@@ -27,6 +27,7 @@ const DELETE_CONVERSATIONS = `(async () => {
 /** The page stores some of its state when it is closed, so this also prevents further writes. */
 const FORGET_DRAFTS = `(async () => {
   localStorage.clear();
+  sessionStorage.clear();
   Storage.prototype.setItem = () => {};
   for (const { id, composer } of (await vexel.readUnsent()).data)
     vexel.keepUnsent({ id, composer, text: '', attachments: [] });

@@ -221,7 +221,7 @@ it('empties the composer of a new chat immediately, and restores the prompt if c
     </ChatModeSessionProvider>,
   );
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-  expect(calls).toContainEqual(['newSession', 'first words', 'chat', expect.anything()]);
+  expect(calls).toContainEqual(['newSession', ' first words', 'chat', expect.anything()]);
   expect(draft()).toMatchObject({ draft: '', attachments: [] });
   screen.getByText('Preparing your session…');
   expect(screen.getByText('first words')).toBeTruthy();

@@ -90,7 +90,6 @@ export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
 const NO_ATTACHMENTS: readonly FileAttachment[] = [];
 
 const PASTED_TEXT_FILE_NAME = 'pasted-text.txt';
-const PASTED_HTML_FILE_NAME = 'pasted-content.html';
 
 const TYPING_KEYS = ['Enter', 'Backspace', 'Delete', ...COMPOSING_KEYS];
 
@@ -245,11 +244,8 @@ export function Composer(props: ComposerProps) {
     attach(files.filter(isImageFile));
   }
 
-  function handleOversizedPaste(text: string, html?: string) {
-    const file = html
-      ? new File([html], PASTED_HTML_FILE_NAME, { type: 'text/html' })
-      : new File([text], PASTED_TEXT_FILE_NAME, { type: 'text/plain' });
-    onAttachFiles?.([file]).then(
+  function handleOversizedPaste(text: string) {
+    onAttachFiles?.([new File([text], PASTED_TEXT_FILE_NAME, { type: 'text/plain' })]).then(
       () => showToast('info', `Pasted text (${text.length.toLocaleString('en-US')} chars) was added as an attachment.`),
       (error: unknown) => {
         console.error('[Composer] failed to attach pasted text:', loggableError(error));

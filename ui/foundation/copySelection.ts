@@ -66,6 +66,12 @@ function withoutTouchedBlocks(range: Range): Range {
   return result;
 }
 
+/** The browser counts on from the last item that has a number of its own. */
+const numberOf = (list: HTMLOListElement, index: number): number =>
+  [...list.children]
+    .slice(0, index + 1)
+    .reduce((last, item) => (item as HTMLLIElement).value || last + 1, list.start - 1);
+
 /**
  * Keeps the numbers and columns if the selection begins in the middle of a list or a row. `copies` are copies of the
  * selected children of `parent`.
@@ -76,10 +82,9 @@ function keepPlaces(parent: Element, copies: DocumentFragment, range: Range): vo
   for (let copy = copies.firstElementChild; copy && original; copy = copy.firstElementChild) {
     const skipped = selectedIn(original);
     if (original instanceof HTMLOListElement) {
-      const number = original.start + skipped;
-      copy.setAttribute('start', String(number));
+      copy.setAttribute('start', String(numberOf(original, skipped)));
       // LibreOffice adds the first item to the paragraph at the caret, and would give its number to the second one.
-      copy.children[1]?.setAttribute('value', String(number + 1));
+      copy.children[1]?.setAttribute('value', String(numberOf(original, skipped + 1)));
     }
     // Cells of a single row need no columns.
     if (original.matches('tr') && original !== range.commonAncestorContainer)

@@ -489,7 +489,8 @@ it('copies part of a table or list as one, with its columns and numbers, but wor
   const message = show().container.querySelector('[data-message-row]')!;
   message.innerHTML =
     '<div><table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>c</td><td>d</td></tr></tbody></table></div>' +
-    '<ol start="3"><li>e</li><li>f<ul><li>g</li><li>h</li></ul></li><li>i</li></ol><p>j</p><pre>k</pre>';
+    '<ol start="3"><li>e</li><li>f<ul><li>g</li><li>h</li></ul></li><li>i</li></ol><p>j</p><pre>k</pre>' +
+    '<ol start="12"><li>l</li><li value="3">m</li><li>n</li><li value="1">o</li></ol>';
   const texts = document.createTreeWalker(message, NodeFilter.SHOW_TEXT);
   const copy = (from: string, to: string, end = 1, start = 0) => {
     const textOf = (letter: string) => {
@@ -508,6 +509,7 @@ it('copies part of a table or list as one, with its columns and numbers, but wor
   );
   expect(copy('f', 'g')).toBe('<ol start="4"><li>f<ul><li>g</li></ul></li></ol>');
   expect(copy('h', 'i')).toBe('<ol start="4"><li><ul><li>h</li></ul></li><li value="5">i</li></ol>');
+  expect(copy('n', 'o')).toBe('<ol start="4"><li>n</li><li value="1">o</li></ol>');
   expect(copy('c', 'c')).toBe('c');
   // The selection may touch the next block after a triple click, and both neighbours if the mouse isn't moved precisely.
   expect(copy('c', 'd', 0)).toBe('c');

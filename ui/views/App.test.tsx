@@ -1,10 +1,11 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { App } from './App';
+import { useDefaultAppMode } from './shell/appHooks';
 
 let listeners: Set<(event: MainEvent) => void>;
 const replies: Record<string, unknown> = { getConfig: { preferences: {} }, listMissedRuns: [] };
@@ -90,6 +91,20 @@ it('lets Tab stop at the modes once, and the arrow keys move between them', () =
   act(() => modes[0]!.focus());
   fireEvent.keyDown(modes[0]!, { key: 'ArrowRight' });
   expect([document.activeElement, ...stops()]).toEqual([modes[1], modes[1]]);
+});
+
+it('applies the preferred mode when the window opens, but not when its page is loaded again', async () => {
+  const load = async (defaultMode?: string) => {
+    replies.getConfig = { preferences: { general: { defaultMode } } };
+    const { unmount } = renderHook(useDefaultAppMode);
+    await act(async () => {});
+    unmount();
+    return useUiStore.getState().activeAppMode;
+  };
+  sessionStorage.clear();
+  expect([await load('code'), await load('chat')]).toEqual(['code', 'code']);
+  sessionStorage.clear();
+  expect([await load(), await load('code')]).toEqual(['chat', 'chat']);
 });
 
 it('follows the system’s appearance, and prefers a pushed change to the older reply', async () => {

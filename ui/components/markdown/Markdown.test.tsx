@@ -19,6 +19,8 @@ it.each([
   ['so :smile: `:smile: a:smile:`', 'so 😄 :smile: a:smile:'],
   ['a <b onclick="x()">b</b>', 'a <b onclick="x()">b</b>'],
   ['<script>alert(1)</script>', '<script>alert(1)</script>'],
+  ['*Leser*innen* und Autor*innen, 2*3*4', 'Leser*innen und Autor*innen, 2*3*4'],
+  ['**W**ord, w**or**d, 这是*重点*内容', 'Word, word, 这是重点内容'],
   ['これは**「重要」**です。**次に**進みます。한국어**(KR)**는', 'これは「重要」です。次に進みます。한국어(KR)는'],
 ])('shows %s', (source, expected) => expect(textOf(source)).toBe(expected));
 
@@ -195,10 +197,26 @@ it.each(['https://a.b/?secret', '//a.b/x', 'https://docs.example@a.b/x'])(
 
 it('renders a heading below a link definition only once', () => expect(textOf('[foo]: /url\nbar\n===')).toBe('bar'));
 
-it('keeps the indentation and the comments in text that the user has typed', () => {
-  const { container } = render(<Markdown typed>{'# comment\nif a:\n    b()\n\n    # more\n\tc()'}</Markdown>);
-  const paragraphs = [...container.querySelectorAll('p')].map((paragraph) => paragraph.textContent);
-  expect(paragraphs).toEqual(['# comment\nif a:\n    b()', '    # more\n\tc()']);
+it('shows text that the user has typed as it is, except for code and links', () => {
+  const paragraphs = [
+    '# comment\nif a:\n    b()',
+    '    # more\n\tc()',
+    '12. März\n3. April\n  - [x] done\n* * *',
+    'name: x\n---\n[error]: none\n[^a]: none',
+    'src/**/*.ts __init__.py ~/a~ \\d\\. &amp; \\\nls',
+    'rows[0](event), vector<std::string>, [a](https://a.b), ![a](b.png)',
+    '>100 users\n>>> a',
+  ];
+  const { container } = render(<Markdown typed>{`${paragraphs.join('\n\n')}\n\n1. \`a\` https://a.b`}</Markdown>);
+  const shown = [...container.querySelectorAll('p')].map((paragraph) => paragraph.textContent);
+  expect(shown).toEqual([...paragraphs, '1. a https://a.b']);
+});
+
+it('shows only code as code that the user has typed next to a number, and keeps the lines around it', () => {
+  const texts = ['sql(`\n  SELECT 1\n`)  \n  .run()\n> ```\n> quote\n> ```', '1. ', '2. text'];
+  const { container } = render(<Markdown typed>{`${texts[0]}\n1. \`\`\`\n   code\n   \`\`\`\n${texts[2]}`}</Markdown>);
+  const shown = [...container.querySelectorAll('p, pre')].map((block) => block.textContent);
+  expect(shown).toEqual([texts[0]!.replace('  \n', '\n'), '1. ', 'code', '2. text']);
 });
 
 it.each([

@@ -34,7 +34,7 @@ export interface MarkdownProps {
   className?: string;
   /** Tighter spacing, for bubbles and cards. */
   compact?: boolean;
-  /** For text that the user has typed: shows line breaks and indentation as they are. */
+  /** For text that the user has typed: shows it as it is, except for code and tables. */
   typed?: boolean;
   /** Set while the text streams: only its end is parsed and rendered again, and new words fade in. */
   fadeInWords?: boolean;

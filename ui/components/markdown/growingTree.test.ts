@@ -105,6 +105,22 @@ it('renders streamed text like complete text at every step', () => {
   }
 });
 
+it.each([
+  ['12. March\n13. March\n3. April\n4. April\n1. May\n2. May', [12, 0, 3, 0, 1, 0]],
+  ['1. one\n1. two\n1. three\n1. four', [0, 0, 0, 0]],
+])('numbers the items as they are written, but counts a list that only repeats "1.": %j', (source, numbers) => {
+  const view = newView();
+  for (let end = 1; end <= source.length; end += 1) {
+    const text = source.slice(0, end);
+    expect(plain(markup(view, text, true)), text).toBe(plain(markup(newView(), text, false)));
+  }
+  const marks = markup(view, source, true).match(/<ol start="\d+"><li|<li(?: value="\d+")?/g);
+  expect(marks?.map((mark) => Number(/\d+/.exec(mark)))).toEqual(numbers);
+});
+
+it('leaves room for the highest number of a list', () =>
+  expect(markup(newView(), '1. one\n1945. two\n3. three', true)).toContain('<ol style="--digits:4">'));
+
 it('applies link definitions and footnotes to the whole text as soon as their lines are complete', () => {
   const lines = [...LINES, ...DEFINITIONS, ...DEFINITIONS, ...DEFINITIONS, '', '', ''];
   // The list of footnotes appears at the end, and with it the links back to the text.

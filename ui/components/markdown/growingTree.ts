@@ -32,8 +32,9 @@ interface OpenBlock extends Pick<TreeBlock, 'frame' | 'parts'> {
   start: number;
   /** Text that the parser needs before the rest of the block's source, so that it continues the block. */
   prefix: string;
-  /** For a list: its marker, whether its final items alone make it loose, and whether they were built that way. */
+  /** For a list: its marker, the next number, whether its final items alone make it loose, and were built that way. */
   marker?: string;
+  next?: number;
   startsLoose?: boolean;
   builtLoose?: boolean;
 }
@@ -142,6 +143,7 @@ export class GrowingTree {
     }
     if (list) {
       list.spread = loose;
+      list.start = open.next;
     } else {
       this.#finish(blockOf(open.frame, open.parts), open.start, this.#tailStart);
       this.#open = undefined;
@@ -200,6 +202,7 @@ export class GrowingTree {
     };
     if (node.type === 'list') {
       this.#open.marker = listMarker(node, text);
+      this.#open.next = parseInt(text.slice(startOf(node.children[count - 1]!)), 10) + 1;
       this.#open.startsLoose = open?.startsLoose || startsLoose(node, count, text);
       this.#open.builtLoose = isLoose(node);
     }

@@ -57,7 +57,7 @@ function toRuns(all: readonly Rendered[], before: readonly Run[] | undefined, bo
 }
 
 /** The frame of a growing list was built when the list was shorter. */
-const withRoomForNumbers = (element: Element, items: number): Element =>
+const withRoomForNumbers = (element: Element, items: readonly Element[]): Element =>
   element.tagName === 'ol'
     ? { ...element, properties: { ...element.properties, style: listStyle(element, items) } }
     : element;
@@ -181,7 +181,7 @@ export class MarkdownView {
     const parts = block.parts.map((node, index) =>
       this.#renderPart(node, index < block.finalParts, known?.parts[index], now),
     );
-    const frame = block.frame.map((element) => withRoomForNumbers(element, parts.length));
+    const frame = block.frame.map((element) => withRoomForNumbers(element, block.parts));
     const isSame =
       known && known.header === header && isSameList(parts, known.parts) && isSameNodes(frame, known.frame);
     if (isSame) return Object.assign(known, { block });

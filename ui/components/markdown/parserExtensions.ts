@@ -1,5 +1,5 @@
-// Extends the Markdown parser: it reports whether a fence is closed, and keeps the indentation of text that the user
-// has typed.
+// Extends the Markdown parser: it reports whether a fence is closed and which number an item has, leaves asterisks
+// within words alone, and shows what the user has typed as it is.
 import type { Root } from 'mdast';
 import type { Data, Processor } from 'unified';
 
@@ -11,15 +11,19 @@ declare module 'mdast' {
 }
 
 export type Syntax = NonNullable<Data['micromarkExtensions']>[number];
+export type Construct = Exclude<NonNullable<Syntax['text']>[string], unknown[] | undefined>;
+type State = ReturnType<Construct['tokenize']>;
 type TreeBuilding = NonNullable<Data['fromMarkdownExtensions']>[number];
 
 export const addSyntax = (processor: Processor, syntax: Syntax) =>
   (processor.data().micromarkExtensions ??= []).push(syntax);
+export const at = (characters: string, construct: Construct) =>
+  Object.fromEntries([...characters].map((character) => [character.charCodeAt(0), construct]));
 const addTreeBuilding = (processor: Processor, building: TreeBuilding) =>
   (processor.data().fromMarkdownExtensions ??= []).push(building);
 
-/** Only the parser knows what closes a fence inside quotes and lists, so it records that on each fenced block. */
-export function remarkFenceState(this: Processor): void {
+/** Only the parser knows what closes a fence inside quotes and lists, and each item's number, so it records both. */
+export function remarkSourceMarks(this: Processor): void {
   addTreeBuilding(this, {
     enter: {
       codeFencedFenceSequence() {
@@ -27,14 +31,69 @@ export function remarkFenceState(this: Processor): void {
         if (code) code.data = { fence: code.data?.fence ? 'closed' : 'open' };
       },
     },
+    exit: {
+      listItemValue(token) {
+        this.stack.at(-1)!.data = { hProperties: { value: this.sliceSerialize(token) } };
+      },
+    },
   });
 }
 
-/** Users paste code without a fence, so lines keep their indentation, and a `# comment` doesn't become a heading. */
+/** False for Chinese and Japanese, which have no spaces around emphasised words. */
+const isInWord = (code: number | null): boolean => /[\p{Lu}\p{Ll}\p{Nd}]/u.test(String.fromCharCode(code ?? 0));
+
+/** An asterisk within a word belongs to it, as in "2*3*4" or in the German "Leser*innen und Autor*innen". */
+export function remarkWordAsterisk(this: Processor): void {
+  const tokenize: Construct['tokenize'] = function (effects, ok, nok) {
+    const { previous } = this;
+    return (asterisk) => {
+      effects.enter('data');
+      effects.consume(asterisk);
+      effects.exit('data');
+      return (next) => (isInWord(previous) && isInWord(next) ? ok(next) : nok(next));
+    };
+  };
+  addSyntax(this, { text: at('*', { tokenize }) });
+}
+
+/** Dates, paths, patterns, and code without a fence would lose some of their characters. */
+const NOT_IN_TYPED_TEXT =
+  'attention autolink blockQuote characterEscape characterReference codeIndented definition gfmFootnoteDefinition ' +
+  'hardBreakEscape headingAtx labelEnd labelStartImage labelStartLink list setextUnderline strikethrough thematicBreak';
+
+/** A code block may begin behind the marker of an item. Otherwise, its last line would begin one. */
+const codeInItem: Construct = {
+  tokenize(effects, ok, nok) {
+    const toFence: State = (code) => {
+      if (code === null || code < -2) return nok(code);
+      if (code !== 96 && code !== 126) {
+        effects.consume(code);
+        return toFence;
+      }
+      effects.exit('data');
+      effects.exit('paragraph');
+      // The parser removes as much indentation from the code as there is in front of the fence.
+      const marker = this.sliceSerialize(effects.exit('linePrefix'));
+      if (!/^(?:[-*+]|\d+[.)])\s+$/.test(marker)) return nok(code);
+      return (this.interrupt ? effects.interrupt : effects.attempt)(this.parser.constructs.flow, ok, nok)(code);
+    };
+    return (code) => {
+      effects.enter('linePrefix');
+      effects.enter('paragraph');
+      effects.enter('data');
+      return toFence(code);
+    };
+  },
+};
+
+/** Shows text as it was typed, except for code and tables. Addresses become links, and references to images pictures. */
 export function remarkTyped(this: Processor) {
-  addSyntax(this, { disable: { null: ['codeIndented', 'headingAtx'] } });
+  addSyntax(this, { disable: { null: NOT_IN_TYPED_TEXT.split(' ') }, flow: at('-*+0123456789', codeInItem) });
   addTreeBuilding(this, {
+    // Two blanks at the end of a line would remove the indentation of the next one.
+    enter: { hardBreakTrailing() {} },
     exit: {
+      hardBreakTrailing() {},
       linePrefix(token) {
         if (!this.stack.some((node) => node.type === 'paragraph')) return;
         this.enter({ type: 'text', value: this.sliceSerialize(token) }, token);
@@ -42,11 +101,17 @@ export function remarkTyped(this: Processor) {
       },
     },
   });
-  return (tree: Root, source: { toString(): string }): void => {
+  return (tree: Root, file: { toString(): string }): void => {
+    const source = file.toString();
     for (const node of tree.children) {
+      if (node.type !== 'paragraph') continue;
+      // Backticks in different lines belong to code without a fence, or to a fence in a quote.
+      node.children = node.children.map((child) => {
+        const value = source.slice(child.position?.start.offset, child.position?.end.offset);
+        return child.type === 'inlineCode' && value.includes('\n') ? { type: 'html', value } : child;
+      });
       const { offset = 0, column = 1 } = node.position?.start ?? {};
-      if (node.type !== 'paragraph' || column === 1) continue;
-      node.children.unshift({ type: 'text', value: source.toString().slice(offset - column + 1, offset) });
+      if (column > 1) node.children.unshift({ type: 'text', value: source.slice(offset - column + 1, offset) });
     }
   };
 }

@@ -3,10 +3,9 @@
 // with matching pairs, for example, takes few steps.
 import type { Nodes, Root } from 'mdast';
 import type { Processor } from 'unified';
-import { addSyntax, type Syntax } from './parserExtensions';
+import { addSyntax, at, type Construct, type Syntax } from './parserExtensions';
 import { endOf, startOf } from './sourceBlocks';
 
-type Construct = Exclude<NonNullable<Syntax['text']>[string], unknown[] | undefined>;
 type Tokenizer = ThisParameterType<Construct['tokenize']>;
 type Effects = Parameters<Construct['tokenize']>[0];
 type Token = ReturnType<Effects['exit']>;
@@ -37,9 +36,6 @@ const watcher = (meet: (tokenizer: Tokenizer, effects: Effects) => void): Constr
     return nok;
   },
 });
-
-const at = (characters: string, construct: Construct) =>
-  Object.fromEntries([...characters].map((character) => [character.charCodeAt(0), construct]));
 
 /** Counts what the parser reads in one block's text, including what it reads while looking ahead or back. */
 function countReading(block: Tokenizer, effects: Effects, spend: Spend): void {

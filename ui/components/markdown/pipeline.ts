@@ -12,7 +12,7 @@ import { rehypeHighlight } from './highlight';
 import { rehypeImageReferences } from './imageReferences';
 import { rehypeInvisibleInCode } from './invisibleInCode';
 import { codeWithFenceState, rehypeMermaidBlocks } from './mermaid/claim';
-import { remarkFenceState, remarkTyped } from './parserExtensions';
+import { remarkSourceMarks, remarkTyped, remarkWordAsterisk } from './parserExtensions';
 import { remarkLimits } from './parserLimits';
 import type { SharedDefinitions } from './sharedDefinitions';
 
@@ -60,10 +60,28 @@ function cellStyle(cell: Element): string | undefined {
   return lengthOf(cell) > 30 ? 'min-width: 120px' : undefined;
 }
 
-/** Tells the style sheet how many digits the last number of a list has, if they need more than the usual space. */
-export function listStyle(list: Element, items: number): string | undefined {
-  const { length } = String(Number(list.properties.start ?? 1) + items - 1);
+/** Tells the style sheet how many digits the highest number of a list has, if they need more than the usual space. */
+export function listStyle(list: Element, items: readonly Element[]): string | undefined {
+  let next = Number(list.properties.start ?? 1);
+  let highest = next;
+  for (const { properties } of items) {
+    const number = Number(properties.value ?? next);
+    highest = Math.max(highest, number);
+    next = number + 1;
+  }
+  const { length } = String(highest);
   return length > 2 ? `--digits: ${length}` : undefined;
+}
+
+/** Keeps only the numbers to which the browser wouldn't count by itself, such as "3. April" after "12. March". */
+function removeCountedNumbers(list: Element, items: readonly Element[]): void {
+  let next = Number(list.properties.start ?? 1);
+  for (const { properties } of items) {
+    const number = Number(properties.value);
+    // Many authors write "1." before every item.
+    if (number === next || (number === 1 && next === 2)) delete properties.value;
+    next = number + 1;
+  }
 }
 
 /**
@@ -77,7 +95,9 @@ function rehypeReadable() {
       if (isTask || /^(?:p|h\d)$/.test(node.tagName)) node.properties.dir = 'auto';
       if (node.tagName === 'td') node.properties.style = cellStyle(node);
       if (node.tagName === 'ol') {
-        node.properties.style = listStyle(node, node.children.filter(({ type }) => type === 'element').length);
+        const items = node.children.filter((child) => child.type === 'element');
+        removeCountedNumbers(node, items);
+        node.properties.style = listStyle(node, items);
       }
       if (node.tagName === 'input') node.properties.ariaLabel = node.properties.checked ? 'Done' : 'To do';
       if (node.children.some(hasEndlessWord)) node.properties.style = 'font-kerning: none';
@@ -116,7 +136,8 @@ const createProcessor = (
     .use(remarkParse)
     .use(remarkGfm)
     .use(remarkCjkFriendly)
-    .use(remarkFenceState)
+    .use(remarkWordAsterisk)
+    .use(remarkSourceMarks)
     .use(remarkLimits)
     .use(typed ? [remarkTyped] : [])
     .use(remarkEmojiShortcodeGuard)

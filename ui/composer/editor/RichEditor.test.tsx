@@ -121,11 +121,11 @@ it.each([
     draft: 'x'.repeat(MAX_INLINE_PASTE_CHARS),
   },
   {
-    name: 'leaves longer text to the host',
+    name: 'leaves longer text to the host, without its formatting',
     text: 'x'.repeat(MAX_INLINE_PASTE_CHARS + 1),
     html: '<p>',
     draft: '',
-    oversized: '<p>',
+    oversized: true,
   },
   { name: 'leaves files and their names to the host', text: 'photo.png', files: ['photo.png'], draft: '' },
   {
@@ -142,7 +142,7 @@ it.each([
   const clipboardData = { files, getData: (type: string) => ({ 'text/plain': text, 'text/html': html })[type] ?? '' };
   await command(PASTE_COMMAND, Object.assign(new Event('paste'), { clipboardData }) as unknown as ClipboardEvent);
   expect(handle.getText()).toBe(draft);
-  expect(onOversizedPaste.mock.calls).toEqual(oversized ? [[text, oversized]] : []);
+  expect(onOversizedPaste.mock.calls).toEqual(oversized ? [[text]] : []);
 });
 
 it('pastes at the caret that the middle button has just moved', async () => {

@@ -36,7 +36,7 @@ export const DROPDOWN_PRIORITY = COMMAND_PRIORITY_HIGH;
 export interface PlainTextHost {
   onKeyDown?(event: KeyboardEvent): void;
   /** Receives a paste that is too long. Without it, everything is inserted. */
-  onOversizedPaste?(text: string, html?: string): void;
+  onOversizedPaste?(text: string): void;
 }
 
 const dataOf = (event: ClipboardEvent | InputEvent | KeyboardEvent | null): DataTransfer | null => {
@@ -96,14 +96,13 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
         // On Linux, the middle button moves the caret and pastes in the same moment.
         $catchUpWithSelection(editor);
         const text = data.getData('text/plain');
-        const html = data.getData('text/html');
         event.preventDefault();
         // The host handles files. The text beside a copied file is only its name, but formatted text may come with a
         // picture of itself.
-        if (data.files.length > 0 && html === '') return true;
+        if (data.files.length > 0 && data.getData('text/html') === '') return true;
         const { onOversizedPaste } = host();
         if (text.length > MAX_INLINE_PASTE_CHARS && onOversizedPaste) {
-          onOversizedPaste(text, html || undefined);
+          onOversizedPaste(text);
           return true;
         }
         $addUpdateTag(PASTE_TAG);

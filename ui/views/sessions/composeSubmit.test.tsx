@@ -135,7 +135,7 @@ it('creates one session for a prompt, and keeps the composer until the session c
         promptId: expect.any(String),
         projectId: 'a',
         title: 'Fix it',
-        firstPrompt: 'Fix it \nnow',
+        firstPrompt: ' Fix it \nnow',
         scope: 'code',
         permissionMode: 'default',
         model: 'vexel-dev/auto',
@@ -147,7 +147,7 @@ it('creates one session for a prompt, and keeps the composer until the session c
   ]);
   expect(callsOf('send')).toEqual([
     [
-      { id: expect.any(String), text: 'Fix it \nnow' },
+      { id: expect.any(String), text: ' Fix it \nnow' },
       expect.objectContaining({ permissionMode: 'default', modelId: 'vexel-dev/auto' }),
       'new',
     ],
@@ -155,7 +155,7 @@ it('creates one session for a prompt, and keeps the composer until the session c
   expect(store.getState()).toMatchObject({ activeSessionId: 'new', isComposingNew: false });
   expect(drafts()).toEqual(['', '']);
   expect(store.getState().sessions.new).toMatchObject({ draft: 'and more', timelineHydrated: true });
-  expect([words(), screen.queryByRole('textbox')]).toEqual([['Fix it \nnow'], null]);
+  expect([words(), screen.queryByRole('textbox')]).toEqual([[' Fix it \nnow'], null]);
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'a' });
 });
 

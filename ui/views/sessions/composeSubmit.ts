@@ -51,7 +51,8 @@ export async function sendFirstPrompt(
   try {
     // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
     await fetchParts();
-    const prompt = { ...submitted, prompt: submitted.prompt.trim() };
+    // Pasted code needs the indentation of its first line.
+    const prompt = { ...submitted, prompt: submitted.prompt.trimEnd() };
     const session = await create(prompt);
     const route = { store, sessionId: session.id, scope, defaults: settings };
     seedPromptOnCreate(route, session, prompt);

@@ -1,13 +1,12 @@
 // Hooks that run for the whole life of the page, on every screen. `App` calls each of them once.
 import { useEffect } from 'react';
 import type { MainEvent } from '@/bridge/events';
-import { isAppMode } from '@/shared/types/session';
+import { resolveDefaultMode } from '@/ui/foundation/configDefaults';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 import { chosenAppMode, useUiStore } from '@/ui/foundation/stores/uiStore';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
-import { VISIBLE_APP_MODES } from './appModes';
 
 function passAuthStatus(event: MainEvent): void {
   if (event.type === 'authStatusChanged') useAuthStore.getState().handleAuthStatusChanged(event.status);
@@ -59,10 +58,8 @@ export function useDefaultAppMode(): void {
   useEffect(() => {
     let gone = false;
     ipc.getConfig().then(
-      ({ preferences }) => {
-        const mode = preferences?.general?.defaultMode;
-        if (!gone && isAppMode(mode) && VISIBLE_APP_MODES.includes(mode) && !chosenAppMode())
-          useUiStore.getState().setActiveAppMode(mode);
+      (config) => {
+        if (!gone && !chosenAppMode()) useUiStore.getState().setActiveAppMode(resolveDefaultMode(config));
       },
       (error: unknown) => console.error('[useDefaultAppMode]', loggableError(error)),
     );
