@@ -6,7 +6,13 @@ import { requireResponsive } from '@/main/core/responsiveFolder';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { isEnoent } from '@/main/core/errors';
 import { readLineRange } from '@/main/core/lineRange';
-import { FALLBACK_BINARY_MIME_TYPE, isBinaryFile, sniffBinaryMimeType, SNIFF_BYTES } from '@/main/workspace/mimeTypes';
+import {
+  decodeText,
+  FALLBACK_BINARY_MIME_TYPE,
+  isBinaryFile,
+  sniffBinaryMimeType,
+  SNIFF_BYTES,
+} from '@/main/workspace/mimeTypes';
 import { type FileAttachment, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import { isRemoteSession, type Session } from '@/shared/types/session';
 import { basenamePath, getImageMimeType, REMOTE_FILE_REFUSAL, SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
@@ -17,6 +23,8 @@ import type { IpcServices } from './services';
 
 /** Text with more bytes than this is too long for a message, whatever its characters. */
 const INLINE_BYTES = 3 * MAX_ATTACHMENT_CONTENT_CHARS;
+
+const toContent = (bytes: Uint8Array): string => decodeText(Buffer.from(bytes)).replace(/^\uFEFF/, '');
 
 const lineNumber = z.number().int().positive().optional();
 const text = z.string().min(1);
@@ -74,7 +82,7 @@ async function readFileAttachment(services: IpcServices, request: FileRequest): 
   const first = (startLine ?? 1) - 1;
   const count = endLine === undefined ? undefined : endLine - first;
   const text = await readLineRange(path, isExcerpt ? Infinity : INLINE_BYTES, first, count);
-  const content = text && new TextDecoder().decode(text);
+  const content = text && toContent(text);
   if (content !== null && content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path, ...lines(request), content };
   return routeReferenceAttachment(services, request, 'text/plain', text);
 }
@@ -137,7 +145,7 @@ async function stageFile(
 ): Promise<FileAttachment> {
   const isBinary = await isBinaryFile(bytes);
   if (!isBinary && bytes.length < INLINE_BYTES) {
-    const content = new TextDecoder().decode(bytes);
+    const content = toContent(bytes);
     if (content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path: name, content };
   }
   addAllocBytes('file_attachment', bytes.length);

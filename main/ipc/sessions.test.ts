@@ -285,6 +285,8 @@ describe('attaching a file', () => {
   it('includes short text in the message and refers to files that the agent can read itself', async () => {
     const file = path.join(workspace, 'log.txt');
     expect(await attach(file, 'short')).toEqual({ path: file, content: 'short' });
+    const late = await attach(file, Buffer.from(`${'x'.repeat(9000)} 12 \x80`, 'latin1'));
+    expect(late.content).toMatch(/x 12 €$/);
     expect(await attach(file, 'a\nb\nc\nd'.padEnd(500_000, '\n'), 2, 3)).toEqual({
       path: file,
       startLine: 2,

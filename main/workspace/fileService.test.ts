@@ -44,6 +44,12 @@ describe('the text of a file', () => {
     expect(await service.readFile(cwd, name)).toMatchObject({ content: 'Größe;3,99 €', truncated: false, mimeType });
   });
 
+  it('is decoded from Windows-1252 if its first special character comes late', async () => {
+    const beginning = "The fee hasn't changed.\n".repeat(400);
+    write('minutes.txt', Buffer.from(`${beginning}Größe: 3,99 \x80`, 'latin1'));
+    expect(await service.readFile(cwd, 'minutes.txt')).toMatchObject({ content: `${beginning}Größe: 3,99 €` });
+  });
+
   it.each([
     ['one byte too many', 'large.json', ' '.repeat(MIB + 1), 'application/json'],
     ['a zero byte', 'zero.txt', 'a\0b', 'application/octet-stream'],

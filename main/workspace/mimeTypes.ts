@@ -42,7 +42,9 @@ function guessEncoding(bytes: Uint8Array): TextEncoding | undefined {
 
 /** Decodes the bytes in the encoding that they seem to have. Bytes that are not text are read as UTF-8. */
 export function decodeText(bytes: Buffer): string {
-  const encoding = guessEncoding(bytes) ?? 'utf-8';
+  // Up to its first "é" or "€", a text looks the same in UTF-8 and Windows-1252.
+  const beforeOthers = bytes.findIndex((byte) => byte > 0x7f);
+  const encoding = guessEncoding(bytes.subarray(Math.max(0, beforeOthers))) ?? 'utf-8';
   // `TextDecoder` would drop the byte order mark of a UTF-8 text, which a comparison needs.
   if (encoding === 'utf-8') return bytes.toString('utf8');
   const decoder = new TextDecoder(encoding);

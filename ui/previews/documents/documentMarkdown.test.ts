@@ -78,9 +78,22 @@ it.each<[string, DocBlock, string]>([
     'cells that are joined, covered or contain a list',
     table(
       [cell(paragraph('a'), paragraph('b')), { kind: 'covered' }],
-      [cell(list('bullet', { blocks: [paragraph('gone')] })), cell({ kind: 'heading', content: [run('|')] })],
+      [
+        cell(list('bullet', { blocks: [paragraph('c')] }, { blocks: [paragraph('d')] })),
+        cell({ kind: 'heading', content: [run('|')] }),
+      ],
     ),
-    '| a b | |\n| - | - |\n| | \\| |',
+    '| a b | |\n| - | - |\n| • c • d | \\| |',
+  ],
+  [
+    'a numbered list in a cell',
+    table([cell(paragraph('a'), list('decimal', { blocks: [paragraph('b')] }, { blocks: [paragraph('c')] }))]),
+    '| a 1. b 2. c |\n| - |',
+  ],
+  [
+    'a table in a cell after its own table',
+    table([cell(paragraph('a'), table([cell(paragraph('b'))]))]),
+    '| a |\n| - |\n\n| b |\n| - |',
   ],
   ['an unknown kind of block', { kind: 'hologram' }, ''],
 ])('writes %s', (_, block, expected) => expect(write([block])).toBe(expected));

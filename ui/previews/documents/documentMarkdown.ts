@@ -181,14 +181,22 @@ function mapListItem(list: DocList, index: number, model: LinkedModel): ListItem
   return { type: 'listItem', spread: false, children };
 }
 
-/** The text of a cell on one line. */
+/** Writes blocks on one line. The items of lists keep their bullets and numbers. */
+function mapToLine(blocks: readonly DocBlock[], model: LinkedModel): PhrasingContent[] {
+  const parts = blocks.flatMap(({ content, list }) => {
+    if (!list) return [mapInlines(content, model)];
+    return list.items.map((item, index) => {
+      const label = itemLabel(list, index) ?? (list.marker === 'bullet' ? '•' : `${(list.start ?? 1) + index}.`);
+      return [literal(label && `${label} `), ...mapToLine(item.blocks, model)];
+    });
+  });
+  return parts.flatMap((part, index) => (index > 0 ? [literal(' '), ...part] : part));
+}
+
+/** Leaves out inner tables, which `mapTable` writes. */
 function mapCellContent(blocks: readonly DocBlock[], model: LinkedModel): PhrasingContent[] {
-  const content: PhrasingContent[] = [];
-  for (const block of blocks) {
-    if (content.length > 0) content.push(literal(' '));
-    content.push(...mapInlines(block.content, model));
-  }
-  return [...mapAnchors(allBlocks(blocks), model), ...joinNeighbours(content)];
+  const own = blocks.filter(({ kind }) => kind !== 'table');
+  return [...mapAnchors(allBlocks(own), model), ...joinNeighbours(mapToLine(own, model))];
 }
 
 const mapRow = (slots: readonly DocTableSlot[], model: LinkedModel): TableRow => ({
@@ -199,7 +207,13 @@ const mapRow = (slots: readonly DocTableSlot[], model: LinkedModel): TableRow =>
   })),
 });
 
-function mapBlock(block: DocBlock, model: LinkedModel): Block | undefined {
+/** A table can't contain another one in Markdown, so the inner one follows it. */
+function mapTable({ grid }: NonNullable<DocBlock['table']>, model: LinkedModel): Block[] {
+  const inner = grid.flat().flatMap(({ cell }) => cell?.blocks.filter(({ kind }) => kind === 'table') ?? []);
+  return [{ type: 'table', children: grid.map((row) => mapRow(row, model)) }, ...mapBlocks(inner, model)];
+}
+
+function mapBlock(block: DocBlock, model: LinkedModel): Block | Block[] | undefined {
   const { kind, list, table, text = '' } = block;
   switch (kind) {
     case 'heading':
@@ -225,7 +239,7 @@ function mapBlock(block: DocBlock, model: LinkedModel): Block | undefined {
         }
       );
     case 'table':
-      return table && { type: 'table', children: table.grid.map((row) => mapRow(row, model)) };
+      return table && mapTable(table, model);
     default:
       return undefined;
   }
