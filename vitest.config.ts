@@ -1,4 +1,5 @@
 // Unit tests are next to their source files. The end-to-end tests in test/e2e drive the real window.
+import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
@@ -42,6 +43,8 @@ export default defineConfig({
     hookTimeout: 600_000,
     expect: { poll: { timeout: 60_000, interval: 10 } },
     sequence: { sequencer: LongFilesFirst },
+    // On a computer with two cores there would be only one, and Vitest would pass the mocks of one file on to the next.
+    maxWorkers: Math.max(2, availableParallelism() - 1),
     projects: [
       {
         extends: true,

@@ -29,8 +29,9 @@ it("shows the designs of a project's agent, stores them outside the project, and
   expect(pushes()).toEqual([{ type: 'artifactChanged', artifacts: [], preview: null, sessionId }]);
   expect(await design(sessionId)).toBe('delivered');
 
-  const { artifacts } = await main.next('artifactChanged', ({ preview }) =>
-    Boolean(preview?.content.includes('for every night')),
+  const { artifacts } = await main.next(
+    'artifactChanged',
+    ({ artifacts: { length }, preview }) => length === 3 && Boolean(preview?.content.includes('for every night')),
   );
   expect(artifacts.map(({ name }) => name).toSorted()).toEqual(['index.html', 'notes.md', 'pages/crane.html']);
   expect(await git('status', '--porcelain')).toBe('');

@@ -67,6 +67,16 @@ it('shows the differences from the last commit, and follows the disk', async () 
   write('all/new/with blanks.md', '# Two\n');
   await expect.poll(() => shownLines(page)).toContain('# Two');
 
+  // A long line of JSON can be shown completely without freezing the page.
+  write('all/new/long.json', JSON.stringify(Array.from({ length: 40_000 }, (_, id) => ({ id }))));
+  await row('long.json')
+    .locator('.modified .view-line')
+    .click({ position: { x: 9, y: 9 } });
+  await page.keyboard.press('End');
+  await row('long.json').getByText('Show more').click();
+  await page.keyboard.press('End');
+  await expect.poll(async () => (await shownLines(page)).some((line) => line.endsWith('{"id":39999}]'))).toBe(true);
+
   // The mouse selects the line that it points at, even if the file's first line is above the visible part of the list.
   write('all/a.ts', lines(30));
   await row('a.ts').scrollIntoViewIfNeeded();

@@ -225,7 +225,7 @@ describe('a preview', () => {
     const [one, two] = [show('s1:a'), show('s1:b')];
     for (const view of [one, two]) view.navigate('vexel-file://local/s1/index.html');
     await expectFollowed(two, 'index.html');
-    expect(one.reloads).toBe(1);
+    await expect.poll(() => one.reloads).toBe(1);
     one.navigate('http://localhost:3000/');
     await expectFollowed(two, 'index.html');
     manager.closeSession('s1:b');

@@ -256,7 +256,13 @@ export class Turn {
           };
           child.stdout.setEncoding('utf8').on('data', take);
           child.stderr.setEncoding('utf8').on('data', take);
-          this.signal.addEventListener('abort', () => child.kill(), { once: true });
+          const stop = () => {
+            child.kill();
+            // The shell's own commands go on. They end with their next output, which nobody reads any more.
+            child.stdout.destroy();
+            child.stderr.destroy();
+          };
+          this.signal.addEventListener('abort', stop, { once: true });
           child.on('error', (error) => done({ failed: true, text: error.message }));
           child.on('close', (code) =>
             done({ failed: code !== 0, text: code ? `${output}\nExit status ${code}` : output }),

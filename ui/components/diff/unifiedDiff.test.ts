@@ -84,6 +84,8 @@ it('returns one entry for a file that was replaced by a link, and keeps spaces a
 
 it.each<[header: string, lines: string[], notes: string[] | undefined]>([
   ['old mode 100644\nnew mode 100755\n', [], ['File mode changed from 100644 to 100755']],
+  ['deleted file mode 100644\nBinary files a/a.txt and /dev/null differ\n', [], ['Deleted']],
+  ['deleted file mode 100644\n', ['-a'], undefined],
   ['', ['-a', '-b', '+a\r', '+c\r'], ['Line endings changed from LF to CRLF']],
   ['', ['-a\r', '+a'], ['Line endings changed from CRLF to LF']],
   ['', ['-a', '+\uFEFFa'], ['Byte order mark added']],

@@ -15,7 +15,13 @@ export function parseUnifiedDiff(raw: string | null | undefined): FileDiffModel[
     const last = files.at(-1);
     // If a file was replaced by a link or a link by a file, git reports a deleted and an added file.
     if (last && last.path === file.path)
-      files[files.length - 1] = { ...last, ...file, deletions: last.deletions, lines: [...last.lines, ...file.lines] };
+      files[files.length - 1] = {
+        ...last,
+        ...file,
+        deletions: last.deletions,
+        lines: [...last.lines, ...file.lines],
+        notes: [],
+      };
     // Git's remarks between files, such as "* Unmerged path", may be parsed as a file with neither a name nor lines.
     else if (file.path !== '' || file.lines.length > 0) files.push(file);
   }
@@ -43,8 +49,10 @@ function toFileModel(patch: StructuredPatch): FileDiffModel {
   };
 }
 
-function headerNotes({ isRename, isCopy, oldMode, newMode }: StructuredPatch, oldPath = ''): string[] {
+function headerNotes({ isRename, isCopy, isDelete, hunks, oldMode, newMode }: StructuredPatch, oldPath = ''): string[] {
   const notes: string[] = [];
+  // Binary and empty files have no deleted lines that would say this.
+  if (isDelete && hunks.length === 0) notes.push('Deleted');
   if (isRename || isCopy) notes.push(`${isRename ? 'Renamed' : 'Copied'} from ${showInvisibleCharacters(oldPath)}`);
   if (oldMode && newMode) notes.push(`File mode changed from ${oldMode} to ${newMode}`);
   return notes;

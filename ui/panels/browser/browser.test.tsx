@@ -210,6 +210,8 @@ it('shows the view only if nothing covers it and its place is completely visible
     [() => see(0.9), ['browserHide']],
     [() => see(0.5), []],
     [() => see(1), ['browserShow', 'browserSetBounds']],
+    // The window has grown, and may cut off less of the view.
+    [() => (vi.stubGlobal('innerHeight', 1), see(1)), ['browserSetBounds']],
   ];
   for (const [step, expected] of steps) {
     calls.length = 0;

@@ -7,15 +7,16 @@ import { getSnapshot, subscribe } from '@/ui/foundation/kit/overlayGuard';
 /** Keeps the view over the placeholder until the returned function is called. The view then stays where it is. */
 function follow(placeholder: HTMLElement): () => void {
   let isWhole = false;
-  let sent: DOMRect | undefined;
+  let sent: string | undefined;
   const place = () => {
     if (!isWhole) return;
-    const bounds = placeholder.getBoundingClientRect();
-    const { x, y, width, height } = bounds;
-    if (sent?.x === x && sent.y === y && sent.width === width && sent.height === height) return;
+    const { x, y, width, height } = placeholder.getBoundingClientRect();
+    // The view is clipped to the window, which can grow although the placeholder keeps its size.
+    const current = [x, y, width, height, innerWidth, innerHeight].join();
+    if (sent === current) return;
     if (!sent) void ipc.browserShow();
     void ipc.browserSetBounds({ x, y, width, height });
-    sent = bounds;
+    sent = current;
   };
 
   const followed = new AbortController();

@@ -58,7 +58,13 @@ self.MonacoEnvironment = { getWorker: () => new EditorWorker() };
 
 // JSON's own registration would load a language service with a worker, but only the colours are needed here.
 languages.register({ id: 'json' });
-languages.setTokensProvider('json', createTokenizationSupport(true) as languages.TokensProvider);
+const json = createTokenizationSupport(true) as languages.TokensProvider;
+languages.setTokensProvider('json', {
+  getInitialState: () => json.getInitialState(),
+  // The other languages leave lines of this length without colours, too. With them, drawing one freezes the page.
+  tokenize: (line, state) =>
+    line.length < 20_000 ? json.tokenize(line, state) : { tokens: [{ startIndex: 0, scopes: '' }], endState: state },
+});
 
 // The editor measures characters only once. If the font is loaded later, all characters would be in the wrong place.
 void document.fonts.load('12px "Geist Mono Variable"').then(() => editor.remeasureFonts());

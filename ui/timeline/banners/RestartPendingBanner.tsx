@@ -10,7 +10,7 @@ const EXPLANATION =
 
 const PHASES = {
   failed: { text: 'The restart failed.', caption: 'Retry' },
-  pending: { text: 'The agent restarts automatically once your current task finishes.', caption: 'Restart now' },
+  pending: { text: 'The agent restarts automatically once it is idle in all sessions.', caption: 'Restart now' },
   waitsForServer: {
     text: 'The agent restarts automatically once an MCP server has responded or a sign-in has finished.',
     caption: 'Restart now',
@@ -48,7 +48,7 @@ function Banner({ phase }: { phase: Phase }) {
       <ConfirmDialog
         open={asking}
         title="Restart the agent now?"
-        description="The agent is still busy on the current turn. Restarting now cancels that turn. Your conversation history is kept."
+        description="The agent is still working, maybe in another session. Restarting now cancels its work in all chats, code sessions and scheduled runs. Your conversations are kept."
         confirmLabel="Restart now"
         onConfirm={() => {
           setAsking(false);

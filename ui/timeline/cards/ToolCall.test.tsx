@@ -44,3 +44,21 @@ it('collapses a command when it ends, unless the user is reading its output', ()
     'true',
   ]);
 });
+
+it('follows an output that keeps its length because it loses its beginning', () => {
+  const test = testSession();
+  test.actions.setActiveSession(test.id);
+  const print = (content: string) =>
+    act(() => test.emit({ type: 'toolCallUpdate', toolCallId: 'build', status: 'in_progress', content }));
+  test.emit(loaded([], { cwd: '/work' }), { type: 'toolCall', toolCallId: 'build', name: 'bash', args: {} });
+  print('1 2');
+  render(
+    <ModeSessionProvider value={{ store: test.store, scope: 'chat' }}>
+      <ToolCall toolCallId="build" />
+    </ModeSessionProvider>,
+  );
+  const output = screen.getByText('1 2').closest('pre')!;
+  vi.spyOn(output, 'scrollHeight', 'get').mockReturnValue(500);
+  print('2 3');
+  expect(output.scrollTop).toBe(500);
+});

@@ -58,7 +58,7 @@ function GenericToolCall({ call, animate, onUserExpand }: WorkCardProps & { call
 function Details({ call, showInput }: { call: ToolCallState; showInput: boolean }) {
   const input = JSON.stringify(call.args, null, 2);
   const inputRef = useAutoScrollBottom([input]);
-  const outputRef = useAutoScrollBottom([call.content.length]);
+  const outputRef = useAutoScrollBottom([call.content]);
   return (
     <ToolCallIO
       input={input}
@@ -106,7 +106,7 @@ function ExecuteToolCall({ call, animate, onUserExpand }: WorkCardProps & { call
 }
 
 function TerminalIO({ call, command }: { call: ToolCallState; command: string }) {
-  const outputRef = useAutoScrollBottom([call.content.length]);
+  const outputRef = useAutoScrollBottom([call.content]);
   return (
     <ToolCallIO
       input={command}

@@ -32,13 +32,14 @@ export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, s
   const { activateProject, activateProjectOf } = useProjectActivation();
   const sidebarViewModel = useSessionSidebar(sessions, 'global');
   const { archivedSessions } = sidebarViewModel;
-  const { sections, grouped } = useMemo(() => {
+  const { sections, grouped, composeIn } = useMemo(() => {
     const groups = buildCodeProjectGroups(projects, sessions);
     const composeIn = (projectId: string) => {
       activateProject(projectId);
       startComposing('code', projectId);
     };
     return {
+      composeIn,
       sections: buildCodeSections(groups, composeIn),
       grouped: {
         ...Object.fromEntries(groups.map((group) => [projectGroupSectionKey(group.projectId), group.sessions])),
@@ -70,7 +71,7 @@ export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, s
         pinning
         onSessionActivated={activateProjectOf}
       />
-      <CreateProjectModal open={isCreatingProject} onOpenChange={setCreatingProject} onCreated={activateProject} />
+      <CreateProjectModal open={isCreatingProject} onOpenChange={setCreatingProject} onCreated={composeIn} />
     </>
   );
 });

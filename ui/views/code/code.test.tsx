@@ -473,6 +473,16 @@ describe('the composer of a new session', () => {
     expect(chosen()).toBe('Home');
   });
 
+  it('opens in a project that the user creates again, because that may only now have received its folder', async () => {
+    answers.createProject = () => projects[0];
+    await show();
+    await open('one');
+    await click('New project');
+    fireEvent.change(screen.getByRole('textbox', { name: 'Project name' }), { target: { value: 'shop' } });
+    await click('Create project');
+    expect(chosen()).toBe('shop');
+  });
+
   it('opens in the project of the session on screen, however that was opened', async () => {
     await show();
     // This session was still open after a restart.

@@ -104,6 +104,12 @@ const show = () =>
     </CodeModeSessionProvider>,
   );
 const pressSend = () => act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
+/** A session on the screen waits for its terminal. On a slow computer, this would end during one of the next tests. */
+async function createInTerminal(): Promise<void> {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await creation.resolve({ ...created, codeMode: 'cli' });
+}
 const choose = async (name: RegExp) => {
   fireEvent.keyDown(screen.getByRole('button', { name: /^Project: / }), { key: 'Enter' });
   await act(async () => void fireEvent.click(await screen.findByRole('menuitem', { name })));
@@ -277,7 +283,7 @@ it('keeps text typed after the prompt for the next session if the agent works in
   write('Fix it');
   await pressSend();
   write('and more');
-  await creation.resolve({ ...created, codeMode: 'cli' });
+  await createInTerminal();
   expect([store.getState().activeSessionId, ...drafts()]).toEqual(['new', 'and more', '']);
   expect(callsOf('send')).toEqual([]);
 });
@@ -288,7 +294,7 @@ it('keeps the attachments in the chat if the agent works in a terminal, which on
   write('Why does this fail?');
   act(() => store.getState().addAttachment(newSessionDraft(store, 'a').id, log));
   await pressSend();
-  await creation.resolve({ ...created, codeMode: 'cli' });
+  await createInTerminal();
   expect(store.getState().sessions.new).toMatchObject({ draft: '', attachments: [log] });
 });
 
@@ -367,9 +373,7 @@ it('starts the agent in a terminal if the user leaves before the terminal become
   show();
   write('Fix it');
   await pressSend();
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  await creation.resolve({ ...created, codeMode: 'cli' });
+  await createInTerminal();
   act(() => store.getState().setActiveSession('other'));
   expect(callsOf('ptyCreateCli')).toEqual([]);
   await act(() => vi.runAllTimersAsync());
