@@ -222,6 +222,8 @@ it('selects no text of another column, and the last letter of a line even if it 
   const last = (await view(page).getByText(text).last().boundingBox())!;
   const beside = (await view(page).boundingBox())!;
   expect(await select(last.x + 1, last.y + 5, beside.x + beside.width - 20, last.y + 5)).toBe(text);
+  await page.mouse.click(beside.x + beside.width - 20, beside.y + beside.height - 20);
+  expect(await page.evaluate(() => String(getSelection()))).toBe('');
 
   await type(page, 'Zoom level', '20');
   const narrow = view(page).locator('[style*="--scale-factor: 0.2"] > span', { hasText: text });

@@ -101,8 +101,9 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
             aria-label="PDF page"
             tabIndex={0}
             onCopy={copyAsPlainText}
-            // Beside the pages, there is nothing to select. Otherwise, a drag that ends there would select all text above.
-            className="h-full overflow-auto outline-none select-none"
+            // A drag that ends beside the pages would otherwise select all text above. A click there still ends the
+            // selection, because the cover is only in the document during a drag.
+            className="h-full overflow-auto outline-none has-[[data-selection-cover]]:select-none"
           >
             {mode === 'paged' ? (
               <div className="flow-root">

@@ -33,6 +33,7 @@ export function steadySelection(pages: HTMLElement): () => void {
   const cover = document.createElement('div');
   // The page or slide clips it. On a slide, it is within a text box.
   cover.className = 'absolute -inset-[100vmax]';
+  cover.dataset.selectionCover = '';
 
   let start: CaretPosition | null = null;
   /** The line beside which the cover is in the document. */
