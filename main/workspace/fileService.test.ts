@@ -50,6 +50,11 @@ describe('the text of a file', () => {
     expect(await service.readFile(cwd, 'minutes.txt')).toMatchObject({ content: `${beginning}Größe: 3,99 €` });
   });
 
+  it('is decoded from UTF-8 even if one of its characters is damaged', async () => {
+    write('cut.log', Buffer.concat([Buffer.from('Größe 🎉').subarray(0, -1), Buffer.from('\nMünchen\n')]));
+    expect(await service.readFile(cwd, 'cut.log')).toMatchObject({ content: 'Größe \uFFFD\nMünchen\n' });
+  });
+
   it.each([
     ['one byte too many', 'large.json', ' '.repeat(MIB + 1), 'application/json'],
     ['a zero byte', 'zero.txt', 'a\0b', 'application/octet-stream'],

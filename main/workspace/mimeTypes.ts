@@ -2,6 +2,7 @@
 import { fileTypeFromBuffer } from 'file-type';
 import mime from 'mime';
 import { readRegularFile } from '@/main/core/openFile';
+import { REPLACEMENT_CHARACTER } from '@/shared/types/git';
 import { isTextMimeType } from '@/shared/utils/mimeTypes';
 
 /** How much of a file is examined. */
@@ -22,6 +23,12 @@ function decodeHead(bytes: Uint8Array, encoding: string): string | undefined {
   }
 }
 
+/** Whether most special characters are valid. A few may be damaged, for example where a program has cut off a line. */
+function isUtf8(bytes: Uint8Array): boolean {
+  const special = new TextDecoder().decode(head(bytes), { stream: true }).match(/[^\0-\x7F]/g) ?? [];
+  return special.filter((character) => character === REPLACEMENT_CHARACTER).length <= special.length / 2;
+}
+
 type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252';
 
 /** Tabs, line breaks and similar characters also occur in text. */
@@ -34,7 +41,7 @@ const CONTROL_CHARACTER = /[\0-\x08\x0E-\x19\x1C-\x1F]/;
 function guessEncoding(bytes: Uint8Array): TextEncoding | undefined {
   const mark = Buffer.from(bytes.subarray(0, 2)).toString('hex');
   const marked = mark === 'fffe' ? 'utf-16le' : mark === 'feff' ? 'utf-16be' : undefined;
-  if (!marked && !head(bytes).includes(0) && decodeHead(bytes, 'utf-8') !== undefined) return 'utf-8';
+  if (!marked && !head(bytes).includes(0) && isUtf8(bytes)) return 'utf-8';
   const encoding = marked ?? 'windows-1252';
   const text = decodeHead(bytes, encoding);
   return text === undefined || CONTROL_CHARACTER.test(text) ? undefined : encoding;
