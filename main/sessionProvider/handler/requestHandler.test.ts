@@ -157,6 +157,11 @@ describe('files', () => {
     expect(await handler.onReadFile('acp-1', 'a.txt', line, limit)).toEqual({ content });
   });
 
+  it('keeps the special characters of a file in Windows-1252, which the agent may write back', async () => {
+    writeFileSync(path.join(cwd, 'old.txt'), 'Fee\nGröße\n', 'latin1');
+    expect(await handler.onReadFile('acp-1', 'old.txt', 2)).toEqual({ content: 'Größe\n' });
+  });
+
   it('returns some lines of a file that is too large to be sent as a whole', async () => {
     const line = `${'a'.repeat(1023)}\n`;
     writeFileSync(path.join(cwd, 'large.log'), `${line.repeat(11 * 1024)}the last`);

@@ -5,6 +5,7 @@ import { requireResponsive, requireResponsiveFile } from '@/main/core/responsive
 import { readLineRange } from '@/main/core/lineRange';
 import { createLogger } from '@/main/core/logging';
 import { findPlainDocument } from '@/main/core/openLink';
+import { decodeText } from '@/main/workspace/mimeTypes';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { permissionToolName } from '@/shared/tools/toolNames';
@@ -63,7 +64,7 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       const first = Math.max(0, (line ?? 1) - 1);
       const text = await readLineRange(await resolvePath(sessionId, file, false), MAX_ANSWER_BYTES, first, limit);
       if (!text) throw new Error('This is more than 10 MB of text. Read fewer lines at a time.');
-      return { content: text.toString('utf8') };
+      return { content: decodeText(text) };
     },
 
     async onWriteFile(sessionId, file, content) {
