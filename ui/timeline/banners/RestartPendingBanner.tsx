@@ -48,7 +48,7 @@ function Banner({ phase }: { phase: Phase }) {
       <ConfirmDialog
         open={asking}
         title="Restart the agent now?"
-        description="The agent is still working, maybe in another session. Restarting now cancels its work in all chats, code sessions and scheduled runs. Your conversations are kept."
+        description="The agent is still busy. Restarting now cancels its work in all sessions. Your conversation history is kept."
         confirmLabel="Restart now"
         onConfirm={() => {
           setAsking(false);
