@@ -6,6 +6,7 @@ it.each([
   ['quoted fields', 'a,b\r\n"1,5","say ""so""\nagain"\r\n', '', ['a | b', '1,5 | say "so"\nagain']],
   ['semicolons beside decimal commas', 'a;b\n1,5;2\n', '', ['a | b', '1,5 | 2']],
   ['semicolons beside commas in every line', 'Time, s;U, V\n0,001;1,2345\n', '', ['Time, s | U, V', '0,001 | 1,2345']],
+  ['commas beside a semicolon in every line', '1,GET,text/css; q=1,200\n', '', ['1 | GET | text/css; q=1 | 200']],
   [
     'a line that names the delimiter',
     '\uFEFFsep=;\r\nto, from;in\r\na, b;1,5\r\n',

@@ -35,9 +35,9 @@ function guessDelimiter(text: string): string {
     const counts = new Map<number, number>();
     for (const { length } of rows) if (length > 1) counts.set(length, (counts.get(length) ?? 0) + 1);
     // Compare shares, because a wrong delimiter can turn each line of a quoted field into a row. If two shares are equal,
-    // the delimiter with more fields wins, but never the comma: it also occurs in numbers and names.
-    const bonus = delimiter === ',' ? 0 : 1e-6;
-    return Math.max(0, ...[...counts].map(([width, count]) => count / rows.length + width * bonus));
+    // the delimiter with more fields wins. Numbers and names can contain a comma, so one in each field isn't enough.
+    const handicap = delimiter === ',' ? 2 : 0;
+    return Math.max(0, ...[...counts].map(([width, count]) => count / rows.length + (width - handicap) / 1e6));
   });
   return DELIMITERS[scores.indexOf(Math.max(...scores))]!;
 }
