@@ -48,6 +48,8 @@ describe('the text of a file', () => {
     const beginning = "The fee hasn't changed.\n".repeat(400);
     write('minutes.txt', Buffer.from(`${beginning}Größe: 3,99 \x80`, 'latin1'));
     expect(await service.readFile(cwd, 'minutes.txt')).toMatchObject({ content: `${beginning}Größe: 3,99 €` });
+    write('place.txt', Buffer.from('Café', 'latin1'));
+    expect(await service.readFile(cwd, 'place.txt')).toMatchObject({ content: 'Café' });
   });
 
   it('is decoded from UTF-8 even if one of its characters is damaged', async () => {

@@ -25,7 +25,8 @@ function decodeHead(bytes: Uint8Array, encoding: string): string | undefined {
 
 /** Whether most special characters are valid. A few may be damaged, for example where a program has cut off a line. */
 function isUtf8(bytes: Uint8Array): boolean {
-  const special = new TextDecoder().decode(head(bytes), { stream: true }).match(/[^\0-\x7F]/g) ?? [];
+  const isCut = bytes.length >= SNIFF_BYTES;
+  const special = new TextDecoder().decode(head(bytes), { stream: isCut }).match(/[^\0-\x7F]/g) ?? [];
   return special.filter((character) => character === REPLACEMENT_CHARACTER).length <= special.length / 2;
 }
 
