@@ -212,11 +212,12 @@ it('shows text that the user has typed as it is, except for code and links', () 
   expect(shown).toEqual([...paragraphs, '1. a https://a.b']);
 });
 
-it('shows only code as code that the user has typed next to a number, and keeps the lines around it', () => {
-  const texts = ['sql(`\n  SELECT 1\n`)  \n  .run()\n> ```\n> quote\n> ```', '1. ', '2. text'];
-  const { container } = render(<Markdown typed>{`${texts[0]}\n1. \`\`\`\n   code\n   \`\`\`\n${texts[2]}`}</Markdown>);
+it('finds code that the user has typed behind a number, but keeps quotes and comments as text', () => {
+  const text = 'sql(`\n  SELECT 1\n`)  \n  .run()\n> ```\n> quote\n> ```\n * ```\n * comment\n * ```\n */';
+  const steps = '1. ```\n   code\n   ```\n2. ```\nif a:\n    b()\n```\n3. text';
+  const { container } = render(<Markdown typed>{`${text}\n${steps}`}</Markdown>);
   const shown = [...container.querySelectorAll('p, pre')].map((block) => block.textContent);
-  expect(shown).toEqual([texts[0]!.replace('  \n', '\n'), '1. ', 'code', '2. text']);
+  expect(shown).toEqual([`${text.replace('  \n', '\n')}\n1.`, 'code', '2.', 'if a:\n    b()', '3. text']);
 });
 
 it.each([

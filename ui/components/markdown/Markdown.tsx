@@ -13,6 +13,7 @@ import { WebImage } from './WebImage';
 import { MarkdownLink } from './MarkdownLink';
 import { MarkdownPre } from './MarkdownPre';
 import { MarkdownView } from './markdownView';
+import { separateFences } from './parserExtensions';
 import { createPipeline, type UrlTransform } from './pipeline';
 import { SharedDefinitions } from './sharedDefinitions';
 import { SteppedTree } from './steppedTree';
@@ -94,7 +95,7 @@ export function Markdown({
   const box = useRef<HTMLDivElement>(null);
   const isCut = source.length > maxChars;
   const displayed = isCut ? source.slice(0, maxChars) : source;
-  const rendered = view.render(displayed, fadeInWords);
+  const rendered = view.render(typed ? separateFences(displayed) : displayed, fadeInWords);
   const [, renderMore] = useReducer((steps: number) => steps + 1, 0);
   useEffect(() => {
     view.notifyShown();

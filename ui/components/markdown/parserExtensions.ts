@@ -12,7 +12,6 @@ declare module 'mdast' {
 
 export type Syntax = NonNullable<Data['micromarkExtensions']>[number];
 export type Construct = Exclude<NonNullable<Syntax['text']>[string], unknown[] | undefined>;
-type State = ReturnType<Construct['tokenize']>;
 type TreeBuilding = NonNullable<Data['fromMarkdownExtensions']>[number];
 
 export const addSyntax = (processor: Processor, syntax: Syntax) =>
@@ -61,34 +60,19 @@ const NOT_IN_TYPED_TEXT =
   'attention autolink blockQuote characterEscape characterReference codeIndented definition gfmFootnoteDefinition ' +
   'hardBreakEscape headingAtx labelEnd labelStartImage labelStartLink list setextUnderline strikethrough thematicBreak';
 
-/** A code block may begin behind the marker of an item. Otherwise, its last line would begin one. */
-const codeInItem: Construct = {
-  tokenize(effects, ok, nok) {
-    const toFence: State = (code) => {
-      if (code === null || code < -2) return nok(code);
-      if (code !== 96 && code !== 126) {
-        effects.consume(code);
-        return toFence;
-      }
-      effects.exit('data');
-      effects.exit('paragraph');
-      // The parser removes as much indentation from the code as there is in front of the fence.
-      const marker = this.sliceSerialize(effects.exit('linePrefix'));
-      if (!/^(?:[-*+]|\d+[.)])\s+$/.test(marker)) return nok(code);
-      return (this.interrupt ? effects.interrupt : effects.attempt)(this.parser.constructs.flow, ok, nok)(code);
-    };
-    return (code) => {
-      effects.enter('linePrefix');
-      effects.enter('paragraph');
-      effects.enter('data');
-      return toFence(code);
-    };
-  },
-};
+/**
+ * Moves a fence from behind a list marker to a line of its own, where the parser finds it. The code keeps its
+ * indentation. If the next line has the same marker, both lines belong to a comment, as in "* ```".
+ */
+export const separateFences = (typed: string): string =>
+  typed.replace(
+    /^([ \t]*(?:[-*+]|\d+[.)]))[ \t]+(?=```[^`\n]*\n(?!\1)([ \t]*))/gm,
+    (prefix, marker: string, indentation: string) => `${marker}\n${indentation.slice(0, prefix.length)}`,
+  );
 
 /** Shows text as it was typed, except for code and tables. Addresses become links, and references to images pictures. */
 export function remarkTyped(this: Processor) {
-  addSyntax(this, { disable: { null: NOT_IN_TYPED_TEXT.split(' ') }, flow: at('-*+0123456789', codeInItem) });
+  addSyntax(this, { disable: { null: NOT_IN_TYPED_TEXT.split(' ') } });
   addTreeBuilding(this, {
     // Two blanks at the end of a line would remove the indentation of the next one.
     enter: { hardBreakTrailing() {} },
