@@ -18,8 +18,7 @@ export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
   for (const element of container.querySelectorAll('*')) {
     for (const name of OWN_ATTRIBUTES) element.removeAttribute(name);
   }
-  // Before some of them, Markdown has a hidden `br` too.
-  return container.innerHTML.replace(/(<br>)?\u2028/g, BREAK);
+  return container.innerHTML.replaceAll(STYLED_BREAK, BREAK);
 }
 
 /** `copies` are copies of what is selected, so they contain the same texts in the same order. */

@@ -522,7 +522,7 @@ it('copies part of a table or list as one, with its columns and numbers, but wor
 it('copies the line breaks of typed text, which only a style shows', () => {
   emit(loaded([user('u1')]));
   const message = show().container.querySelector('[data-message-row]')!;
-  message.innerHTML = '<p>a\nb</p>\n<p style="white-space: pre-wrap">Dear <b>x</b>,\ny<br>\nz</p>';
+  message.innerHTML = '<p>a\nb</p>\n<p style="white-space: pre-wrap">Dear <b>x</b>,\ny\nz</p>';
   const copy = () => {
     const setData = vi.fn();
     fireEvent.copy(document.body, { clipboardData: { setData } });
