@@ -22,8 +22,9 @@ interface ProjectOptionsProps {
 }
 
 export function ProjectOptions({ project, canRename, className }: ProjectOptionsProps) {
-  const [dialog, setDialog] = useState<'rename' | 'delete'>();
-  const close = () => setDialog(undefined);
+  const [dialog, setDialog] = useState<{ kind: 'rename' | 'delete' }>();
+  /** Closes only this dialog: a slow request may end when the user has already opened the next one. */
+  const close = () => setDialog((shown) => (shown === dialog ? undefined : shown));
   const { button, choose, onCloseAutoFocus } = useMenuChoice();
   return (
     <>
@@ -40,14 +41,14 @@ export function ProjectOptions({ project, canRename, className }: ProjectOptions
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" onCloseAutoFocus={onCloseAutoFocus}>
           {canRename && (
-            <DropdownMenuItem onSelect={choose(() => setDialog('rename'))}>Rename project</DropdownMenuItem>
+            <DropdownMenuItem onSelect={choose(() => setDialog({ kind: 'rename' }))}>Rename project</DropdownMenuItem>
           )}
-          <DropdownMenuItem onSelect={choose(() => setDialog('delete'))} className="text-destructive">
+          <DropdownMenuItem onSelect={choose(() => setDialog({ kind: 'delete' }))} className="text-destructive">
             Delete project
           </DropdownMenuItem>
         </DropdownMenuContent>
       </DropdownMenu>
-      {dialog === 'rename' && (
+      {dialog?.kind === 'rename' && (
         <RenameProjectDialog
           project={project}
           onCancel={close}
@@ -57,7 +58,7 @@ export function ProjectOptions({ project, canRename, className }: ProjectOptions
           }}
         />
       )}
-      {dialog === 'delete' && (
+      {dialog?.kind === 'delete' && (
         <DeleteProjectDialog
           project={project}
           onCancel={close}

@@ -29,14 +29,19 @@ interface RenameProjectDialogProps {
 export function RenameProjectDialog({ project, onConfirm, onCancel }: RenameProjectDialogProps) {
   const [text, setText] = useState(project.label);
   const [error, setError] = useState<string>();
+  const [isSaving, setSaving] = useState(false);
   const name = text.trim();
   const isUnchanged = name === '' || name === project.label.trim();
 
   function submit(event: FormEvent) {
     event.preventDefault();
     if (isUnchanged) return;
+    setSaving(true);
     setError(undefined);
-    onConfirm(name).catch((failure: unknown) => setError(errorMessage(failure)));
+    onConfirm(name).catch((failure: unknown) => {
+      setError(errorMessage(failure));
+      setSaving(false);
+    });
   }
 
   return (
@@ -65,7 +70,7 @@ export function RenameProjectDialog({ project, onConfirm, onCancel }: RenameProj
             <Button variant="outline" onClick={onCancel}>
               Cancel
             </Button>
-            <Button type="submit" disabled={isUnchanged}>
+            <Button type="submit" busy={isSaving} disabled={isUnchanged}>
               Rename project
             </Button>
           </DialogFooter>
