@@ -9,6 +9,7 @@ import { ChangesDiffBody } from './ChangesDiffBody';
 import { ChangesRowHeader } from './ChangesRowHeader';
 import { useGrowingList } from './useGrowingList';
 import { keepOnTop } from './keepOnTop';
+import { FADES_WHILE_BUSY } from './notices';
 import { useViewProximity } from './useViewProximity';
 
 const HEADER_HEIGHT = 37;
@@ -26,9 +27,11 @@ interface ChangesDiffListProps extends ListProps {
   /** Must not be empty. */
   files: readonly FileDiffModel[];
   isExpanded: (path: string) => boolean;
+  /** The user has chosen another scope, which is still being read. */
+  isOutdated: boolean;
 }
 
-export function ChangesDiffList({ files, isExpanded, ...rowProps }: ChangesDiffListProps) {
+export function ChangesDiffList({ files, isExpanded, isOutdated, ...rowProps }: ChangesDiffListProps) {
   const { sessionId, onExpansionChange } = rowProps;
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLUListElement>(null);
@@ -55,7 +58,7 @@ export function ChangesDiffList({ files, isExpanded, ...rowProps }: ChangesDiffL
   }, [target, files, rendered, growTo, sessionId, onExpansionChange, clearTarget]);
 
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
+    <div ref={scroller} aria-busy={isOutdated} className={cn('min-h-0 flex-1 overflow-y-auto', FADES_WHILE_BUSY)}>
       <ul ref={list}>
         {files.slice(0, rendered).map((file) => (
           <ChangesDiffItem key={file.path} {...rowProps} file={file} expanded={isExpanded(file.path)} />

@@ -1,5 +1,6 @@
 // The changed files as a list. A click on a file scrolls to its diff.
 import { useMemo } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
@@ -7,7 +8,7 @@ import { LineCountBadges } from '../widgets/LineCountBadges';
 import { useChangesFiles } from './changedFiles';
 import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
 import { useGrowingList } from './useGrowingList';
-import { GapNotice, NoRepositoryNotice } from './notices';
+import { FADES_WHILE_BUSY, GapNotice, NoRepositoryNotice } from './notices';
 
 export interface ChangesPanelListProps {
   sessionId: string;
@@ -26,7 +27,7 @@ export const ChangesPanelList = (props: ChangesPanelListProps) => <FolderChanges
 function FolderChanges({ sessionId, cwd, baseRef }: ChangesPanelListProps) {
   const scope = useWorkPanelExplorerStore((state) => selectChangeScope(state, sessionId));
   const navigateToChange = useWorkPanelExplorerStore((state) => state.navigateToChange);
-  const { fileTree, gap, isRepo, problem, loading } = useChangesFiles(cwd, scope, true, baseRef);
+  const { fileTree, listedScope, gap, isRepo, problem, loading } = useChangesFiles(cwd, scope, true, baseRef);
   const files = useMemo(() => fileTree.toSorted((a, b) => a.path.localeCompare(b.path)), [fileTree]);
   const { rendered, end } = useGrowingList(files.length);
   const paths = useMemo(() => files.slice(0, rendered).map(({ path }) => path), [files, rendered]);
@@ -40,7 +41,11 @@ function FolderChanges({ sessionId, cwd, baseRef }: ChangesPanelListProps) {
       {message ? (
         !gap && <PaneNotice isDelayed={loading || isRepo === null}>{message}</PaneNotice>
       ) : (
-        <div {...listProps} className="min-h-0 flex-1 overflow-y-auto p-1">
+        <div
+          {...listProps}
+          aria-busy={listedScope !== scope}
+          className={cn('min-h-0 flex-1 overflow-y-auto p-1', FADES_WHILE_BUSY)}
+        >
           <ul>
             {files.slice(0, rendered).map(({ path, additions, deletions }) => (
               <li key={path} data-row={path}>

@@ -124,6 +124,18 @@ it('does not say that nothing has changed in a scope that is still being read', 
   await expect.poll(sentences).toEqual(['Loading…', 'Loading…']);
 });
 
+it('marks the files of the previous scope as outdated until the chosen one has been read', async () => {
+  const { folder } = show({ diff: diffOf('a.ts') });
+  await screen.findByText('text of a.ts');
+  const outdated = () => document.querySelectorAll('[aria-busy=true]').length;
+  let answer = (_diff: string) => {};
+  folder.diff = new Promise<string>((resolve) => (answer = resolve));
+  act(() => useWorkPanelExplorerStore.getState().setChangeScope('s', 'staged'));
+  expect([outdated(), files()]).toEqual([2, { 'a.ts': true }]);
+  await act(async () => answer(diffOf('b.ts')));
+  await expect.poll(() => [outdated(), files()]).toEqual([0, { 'b.ts': true }]);
+});
+
 it('shows the changes, and watches for commits, as soon as git can open the repository', async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] });
   const { calls, folder } = show({ isRepo: false, problem: 'No git' });

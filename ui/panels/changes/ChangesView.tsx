@@ -89,6 +89,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
           sessionId={sessionId}
           files={fileTree}
           scope={listedScope}
+          isOutdated={listedScope !== scope}
           sideBySide={sideBySide}
           isExpanded={isExpanded}
           onExpansionChange={onExpansionChange}

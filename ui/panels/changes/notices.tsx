@@ -8,6 +8,12 @@ export const NoRepositoryNotice = ({ problem }: { problem: string | undefined })
   </PaneNotice>
 );
 
+/**
+ * For a list that is `aria-busy` because it still shows the previous scope. Most scopes are read so fast that the list
+ * doesn't fade.
+ */
+export const FADES_WHILE_BUSY = 'aria-busy:opacity-40 aria-busy:transition-opacity aria-busy:delay-300';
+
 export const GapNotice = ({ message }: { message: string }) => (
   <p className="shrink-0 border-b px-3 py-1.5 text-xs text-pretty wrap-anywhere text-attention">{message}</p>
 );
