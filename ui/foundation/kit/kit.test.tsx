@@ -299,6 +299,54 @@ it('continues the prompt instead of the terminal after a click on the conversati
   expect(['Reply', 'Changes'].map(typeAfterClick)).toEqual(['Prompt', 'Terminal']);
 });
 
+it('continues in a web page what began there, never in the prompt', () => {
+  const view = (hasPage: boolean) => (
+    <>
+      <main>
+        <p>Reply</p>
+        <div contentEditable suppressContentEditableWarning tabIndex={0}>
+          Prompt
+        </div>
+      </main>
+      {hasPage && (
+        <div data-takes-text="view" tabIndex={-1}>
+          Page
+        </div>
+      )}
+      <button>Button</button>
+    </>
+  );
+  const { rerender } = render(view(true));
+  const button = screen.getByText('Button');
+  const typeAfter = (leave: () => void) => {
+    screen.getByText('Prompt').focus();
+    fireEvent.pointerDown(screen.getByText('Page'));
+    screen.getByText('Page').focus();
+    leave();
+    fireEvent.keyDown(document.activeElement!, { key: 'x' });
+    return document.activeElement?.textContent;
+  };
+  const click = () => {
+    fireEvent.pointerDown(button);
+    button.focus();
+  };
+  expect(typeAfter(click)).toBe('Page');
+  // The page doesn't pass on the Tab key with which the user leaves it.
+  expect(typeAfter(() => button.focus())).toBe('Page');
+  expect(typeAfter(() => fireEvent.pointerDown(screen.getByText('Reply')))).toBe('Prompt');
+  const close = () => {
+    click();
+    rerender(view(false));
+  };
+  expect(typeAfter(close)).toBe('Button');
+  rerender(view(true));
+  const readOn = () => {
+    close();
+    fireEvent.pointerDown(document.body);
+  };
+  expect(typeAfter(readOn)).toBe('Prompt');
+});
+
 it("leaves the caret in the shell's file dialog, which makes the text unreachable", () => {
   render(
     <>

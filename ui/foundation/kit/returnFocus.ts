@@ -13,6 +13,8 @@ const FIELD = `:is(${COMPOSER}, textarea, input:not([type="checkbox"]))`;
 /** Fields for longer text: a composer, an answer to the agent, the input of a terminal. The search in code isn't one. */
 const TEXT = `:is(${COMPOSER}, textarea:not(.monaco-editor *))`;
 const TERMINAL = '.xterm-helper-textarea';
+/** The element under a web page in the work panel. The page takes over its focus as soon as it is visible. */
+const WEB_PAGE = '[data-takes-text="view"]';
 
 interface Place {
   element: HTMLElement;
@@ -59,11 +61,13 @@ export function focusWebPage(): void {
   const focused = document.activeElement;
   const isWriting = focused?.matches(TEXT) && focused.textContent;
   // In a small window, scrolling would move a clicked button away from under the pointer.
-  if (!isWriting) document.querySelector<HTMLElement>('[data-takes-text="view"]')?.focus({ preventScroll: true });
+  if (!isWriting) document.querySelector<HTMLElement>(WEB_PAGE)?.focus({ preventScroll: true });
 }
 
 function returnTo({ element, caret }: Place): void {
   focusField(element, caret);
+  // What began in a web page never continues elsewhere, because it may be a password.
+  if (element.matches(WEB_PAGE)) return;
   // Nothing had the focus, or the field has disappeared since. A new session, for example, has a composer of its own.
   if (element === document.body || document.activeElement !== element) focusConversation();
 }
@@ -107,13 +111,21 @@ const takesText = (element: Element): boolean =>
 const scrollsWithSpace = (element: Element): boolean =>
   element.scrollHeight > element.clientHeight && !element.matches('body, button, a, [role="menu"]');
 
+document.addEventListener('focusin', () => {
+  // The events of a web page don't arrive here, so every web page that has the focus counts as a text. If it loses the
+  // focus without a click, the user has pressed Tab in it.
+  const element =
+    document.activeElement?.matches(`${WEB_PAGE}, [data-view]`) && document.querySelector<HTMLElement>(WEB_PAGE);
+  if (element) left = { element, caret: undefined, hasTabbed: true };
+});
 document.addEventListener(
   'pointerdown',
   ({ target }) => {
     const place = focusedPlace();
     if (place.element.matches(TEXT)) left = place;
-    else if (left) left = { element: left.element, caret: left.caret };
-    if (!left?.element.matches(TERMINAL) || !(target instanceof Element)) return;
+    // If the place no longer exists, the click begins something new, which is for the conversation.
+    else if (left) left = { element: left.element.isConnected ? left.element : document.body, caret: left.caret };
+    if (!left?.element.matches(`${TERMINAL}, ${WEB_PAGE}`) || !(target instanceof Element)) return;
     // After a click on the conversation, the user writes a prompt. The terminal would run it as a command.
     const composer = target.closest('main')?.querySelector<HTMLElement>(COMPOSER);
     if (!composer) return;
@@ -169,9 +181,8 @@ export function useReturnFocus() {
     /** Call this before anything in the surface takes the focus. */
     remember(): void {
       const focused = focusedPlace();
-      // The user may be typing in one of these already. `[data-view]` is a page in a browser tab.
-      const isField = focused.element.matches(`${FIELD}, [data-view]`);
-      place.current = isField ? focused : (textFor(focused.element) ?? focused);
+      // The user may be typing in a field already.
+      place.current = focused.element.matches(FIELD) ? focused : (textFor(focused.element) ?? focused);
     },
     /**
      * Use this as `onCloseAutoFocus`. If it doesn't prevent the event's default, the opener has to receive the focus.
@@ -179,7 +190,7 @@ export function useReturnFocus() {
      */
     returnFocus(event: Event): void {
       const target = place.current ?? focusedPlace();
-      if (isFocusLost() && target.element.matches(`body, ${TEXT}`)) returnTo(target);
+      if (isFocusLost() && target.element.matches(`body, ${TEXT}, ${WEB_PAGE}`)) returnTo(target);
       if (!isFocusLost()) event.preventDefault();
     },
   };
