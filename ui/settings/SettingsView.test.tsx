@@ -214,6 +214,13 @@ describe('the account', () => {
     expect(screen.getByRole('dialog').textContent).toContain('Logged inOrganization—');
   });
 
+  it('shows the account after a click on “Sign in” if the user is signed in after all', async () => {
+    main.getAuthStatus.mockRejectedValueOnce(new Error('restarting'));
+    await open('account');
+    await click(button('Sign in'));
+    expect(screen.getByRole('dialog').textContent).toContain('Logged inOrganization—');
+  });
+
   it('keeps the dialog open until the logout succeeds, and says so even if the status can’t be read', async () => {
     await open('account');
     await click(button('Log out'));

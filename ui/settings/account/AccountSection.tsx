@@ -43,7 +43,7 @@ const Cell = ({ caption, text }: { caption?: string; text: string | undefined })
 export const AccountSectionHeader = plainHeader('Account', 'Manage your Vexel sign-in.');
 
 export function AccountSectionPanel() {
-  const { status, answered, loggingOut, logoutError, clearLogoutError, logout } = useAuthStatus();
+  const { status, answered, refresh, loggingOut, logoutError, clearLogoutError, logout } = useAuthStatus();
   const { identity, resolved: identityResolved } = useAccountIdentity(status);
   const { organization, resolved: organizationResolved } = useOrganization(status);
   const requestSignIn = useAuthStore((state) => state.requestSignIn);
@@ -55,6 +55,12 @@ export function AccountSectionPanel() {
   function confirmLogout() {
     clearLogoutError();
     setConfirming(true);
+  }
+
+  function signIn() {
+    requestSignIn();
+    // If the user is signed in after all, no sign-in appears. This then shows the account.
+    void refresh();
   }
 
   return (
@@ -71,7 +77,7 @@ export function AccountSectionPanel() {
             text={organizationResolved ? showInvisibleCharacters(organization?.name ?? '—') : undefined}
           />
         )}
-        <Button variant="outline" disabled={loggingOut} onClick={() => (signedIn ? confirmLogout() : requestSignIn())}>
+        <Button variant="outline" disabled={loggingOut} onClick={signedIn ? confirmLogout : signIn}>
           {signedIn ? 'Log out' : 'Sign in'}
         </Button>
       </SettingsCard>

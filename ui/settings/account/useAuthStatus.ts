@@ -68,6 +68,7 @@ export function useAuthStatus() {
   return {
     status: status ?? 'unknown',
     answered: status !== undefined,
+    refresh,
     loggingOut,
     logoutError,
     clearLogoutError,
