@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react';
 import { CONNECTOR_REGISTRY_NAME, CONNECTOR_REGISTRY_URL } from '@/shared/constants/build';
 import { Button } from '@/ui/foundation/kit/Button';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { SettlingButtons } from '@/ui/foundation/kit/SettlingButtons';
 import { openInBrowser } from '@/ui/foundation/kit/shellActions';
 import { fullTimestamp } from '@/ui/foundation/kit/time';
 import { useAccountIdentity, useOrganization } from '../../account/useAccount';
@@ -96,20 +97,23 @@ function OrgConnectorsSectionBody({ membership }: { membership: string }) {
           {readError.detail} — showing the last loaded connectors.
         </Notice>
       )}
-      <ul className="flex flex-col gap-3">
-        {connectors.map((connector) => (
-          <OrgConnectorRow
-            key={connector.id}
-            connector={connector}
-            pending={actions.pending.get(connector.id)}
-            confirming={connector.id === confirmingId}
-            refreshing={refreshing}
-            onConnect={connect}
-            onDisconnectClick={disconnect}
-            onRetry={reload}
-          />
-        ))}
-      </ul>
+      {/* The list arrives late, where the user may be about to click a local connector. */}
+      <SettlingButtons>
+        <ul className="flex flex-col gap-3">
+          {connectors.map((connector) => (
+            <OrgConnectorRow
+              key={connector.id}
+              connector={connector}
+              pending={actions.pending.get(connector.id)}
+              confirming={connector.id === confirmingId}
+              refreshing={refreshing}
+              onConnect={connect}
+              onDisconnectClick={disconnect}
+              onRetry={reload}
+            />
+          ))}
+        </ul>
+      </SettlingButtons>
       <Hint>Missing a connector? Ask your admin to register it in the {CONNECTOR_REGISTRY_NAME}.</Hint>
     </section>
   );
