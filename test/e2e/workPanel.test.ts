@@ -130,7 +130,10 @@ it('opens a path in a reply at its line, sends lines to the agent, and restores 
   // The code keeps the focus, even after a search, but it is read-only.
   await page.keyboard.press('Control+f');
   await page.getByRole('textbox', { name: 'Find' }).and(page.locator(':focus')).waitFor();
-  await page.keyboard.type('line9');
+  await page.keyboard.type('line');
+  // What the user types after a click in the search continues the searched word, and isn't part of the prompt.
+  await button(page, /^Next Match/).click();
+  await page.keyboard.type('9');
   await page.keyboard.press('Escape');
   await page.keyboard.type('These?');
   await button(page, 'Files').click();

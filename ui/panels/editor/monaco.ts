@@ -53,6 +53,14 @@ onScreenReader(document.body, () => {
   editor.create(document.createElement('div'), { model: null, accessibilitySupport: 'on' }).dispose();
 });
 
+// A click on a button of the search keeps the focus in the search's field. Otherwise, what the user types next would go
+// to the composer, and Enter would send it.
+document.addEventListener('mousedown', (event) => {
+  const { target } = event;
+  const isButton = target instanceof Element && target.closest('.find-widget :is([role="button"], [role="checkbox"])');
+  if (isButton) event.preventDefault();
+});
+
 // This worker compares the two versions in a diff.
 self.MonacoEnvironment = { getWorker: () => new EditorWorker() };
 
