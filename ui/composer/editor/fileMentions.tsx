@@ -1,6 +1,6 @@
 // Files that a prompt mentions by their path: "@" suggests them, and each is shown as a chip.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
-import { $addUpdateTag, HISTORY_PUSH_TAG, type LexicalEditor } from 'lexical';
+import { $addUpdateTag, type EditorState, HISTORY_PUSH_TAG, KEY_ENTER_COMMAND, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
 import { fileBaseName, isAbsolutePath } from '@/shared/utils/filePaths';
 import { normalizeSearchText } from '@/shared/utils/searchText';
@@ -12,6 +12,7 @@ import { $createInlineObjectNode, type InlineObjectNode } from './chips/InlineOb
 import { useChipActivation } from './chips/useChipActivation';
 import { updateWithoutUndoStep } from './hostText';
 import { $addSpacesAround } from './insertAttached';
+import { DROPDOWN_PRIORITY } from './plainText';
 import { InlineTextTrigger } from './typeahead/InlineTextTrigger';
 import type { Trigger, TriggerMatch } from './typeahead/triggerMatch';
 
@@ -78,23 +79,55 @@ export function insertFileChipIntoEditor(editor: LexicalEditor, attachmentId: st
 }
 
 /** The results of the latest search in the folder. They stay while the next search is running, and if it fails. */
-function useFoundFiles(query: string | undefined, cwd: string | undefined): readonly string[] {
-  const [found, setFound] = useState({ cwd, search: 0, paths: [] as readonly string[] });
+function useFoundFiles(query: string | undefined, cwd: string | undefined) {
+  const [found, setFound] = useState({ cwd, query: '', search: 0, paths: [] as readonly string[] });
   const searches = useRef(0);
   useEffect(() => {
     if (query === undefined) return;
-    const find = () => {
+    const find = async () => {
       const search = ++searches.current;
-      ipc.searchFiles(query, cwd).then(
-        (paths) => setFound((known) => (known.search > search ? known : { cwd, search, paths })),
-        (error: unknown) => console.warn('[FileMentionPlugin] search failed:', loggableError(error)),
-      );
+      const paths = await ipc.searchFiles(query, cwd).catch((error: unknown) => {
+        console.warn('[FileMentionPlugin] search failed:', loggableError(error));
+      });
+      setFound((known) => {
+        if (known.search > search) return known;
+        return { cwd, query, search, paths: paths ?? (known.cwd === cwd ? known.paths : []) };
+      });
     };
-    if (query === '') return find();
+    if (query === '') return void find();
     const timer = setTimeout(find, DEFAULT_DEBOUNCE_MS);
     return () => clearTimeout(timer);
   }, [query, cwd]);
-  return found.cwd === cwd ? found.paths : [];
+  const isCurrent = found.cwd === cwd;
+  return {
+    paths: isCurrent ? found.paths : [],
+    isSearching: query !== undefined && !(isCurrent && found.query === query),
+  };
+}
+
+/**
+ * Somebody who knows a file's name presses Enter before the list appears, and would send half a prompt. Enter therefore
+ * waits for the search, unless it is pressed again.
+ */
+function useEnterAfterSearch(editor: LexicalEditor, isSearching: boolean): void {
+  const waiting = useRef<{ event: KeyboardEvent | null; text: EditorState }>(undefined);
+  useEffect(() => {
+    if (!isSearching) {
+      const pressed = waiting.current;
+      waiting.current = undefined;
+      // The user may have typed on.
+      if (pressed?.text === editor.getEditorState()) editor.dispatchCommand(KEY_ENTER_COMMAND, pressed.event);
+      return undefined;
+    }
+    const wait = (event: KeyboardEvent | null) => {
+      const text = editor.getEditorState();
+      if (event?.shiftKey || waiting.current?.text === text) return false;
+      event?.preventDefault();
+      waiting.current = { event, text };
+      return true;
+    };
+    return editor.registerCommand(KEY_ENTER_COMMAND, wait, DROPDOWN_PRIORITY);
+  }, [editor, isSearching]);
 }
 
 interface FileMentionPluginProps {
@@ -111,7 +144,8 @@ export const FileMentionPlugin = memo(function FileMentionPlugin({
   const [editor] = useLexicalComposerContext();
   useFilePrefix(editor, prefix);
   const [query, setQuery] = useState<string>();
-  const paths = useFoundFiles(query, cwd);
+  const { paths, isSearching } = useFoundFiles(query, cwd);
+  useEnterAfterSearch(editor, isSearching);
   const resolve = (typed: string) =>
     paths
       .filter((path) => normalizeSearchText(path).includes(normalizeSearchText(typed)))

@@ -196,6 +196,21 @@ it('filters the known files immediately, searches after a pause, and uses the la
   expect(prompt.value()).toBe('me@ @not');
 });
 
+it.each([
+  { found: ['src/cart.ts'], text: 'see src/cart.ts ', sent: 0 },
+  { found: [], text: 'see @cart', sent: 1 },
+])('waits for the search when Enter follows a mention immediately: $found', async ({ found, text, sent }) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  searchFiles.mockImplementation(async (query) => (query === '' ? ['new.ts'] : found));
+  const prompt = await write({ fileSearchCwd: '/project' });
+  await prompt.type('see @');
+  await prompt.type('cart');
+  await prompt.press('Enter');
+  expect([prompt.value(), prompt.sent.mock.calls.length]).toEqual(['see @cart', 0]);
+  await act(() => vi.advanceTimersByTimeAsync(150));
+  expect([prompt.value(), prompt.sent.mock.calls.length]).toEqual([text, sent]);
+});
+
 it('separates a file from the word before it, and opens it without sending', async () => {
   const onFileChipClick = vi.fn();
   const prompt = await write({ value: 'read', onFileChipClick });
