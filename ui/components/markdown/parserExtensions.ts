@@ -89,8 +89,10 @@ export function remarkTyped(this: Processor) {
     const source = file.toString();
     for (const node of tree.children) {
       if (node.type !== 'paragraph') continue;
-      // Backticks in different lines belong to code without a fence, or to a fence in a quote.
       node.children = node.children.map((child) => {
+        // The parser takes what closes "<https://example.com/a>" or „https://example.com/a“ for a part of the address.
+        if (child.type === 'link') child.url = child.url.replace(/[>“”»].*/, '');
+        // Backticks in different lines belong to code without a fence, or to a fence in a quote.
         const value = source.slice(child.position?.start.offset, child.position?.end.offset);
         return child.type === 'inlineCode' && value.includes('\n') ? { type: 'html', value } : child;
       });
