@@ -206,6 +206,7 @@ it('shows text that the user has typed as it is, except for code and links', () 
     'src/**/*.ts __init__.py ~/a~ \\d\\. &amp; \\\nls',
     'rows[0](event), vector<std::string>, [a](https://a.b), ![a](b.png)',
     '>100 users\n>>> a',
+    'Wie geht`s? Ich hab`s, hab``s.',
   ];
   const { container } = render(<Markdown typed>{`${paragraphs.join('\n\n')}\n\n1. \`a\` https://a.b`}</Markdown>);
   const shown = [...container.querySelectorAll('p')].map((paragraph) => paragraph.textContent);

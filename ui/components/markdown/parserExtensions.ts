@@ -41,18 +41,23 @@ export function remarkSourceMarks(this: Processor): void {
 /** False for Chinese and Japanese, which have no spaces around emphasised words. */
 const isInWord = (code: number | null): boolean => /[\p{Lu}\p{Ll}\p{Nd}]/u.test(String.fromCharCode(code ?? 0));
 
-/** An asterisk within a word belongs to it, as in "2*3*4" or in the German "Leser*innen und Autor*innen". */
-export function remarkWordAsterisk(this: Processor): void {
-  const tokenize: Construct['tokenize'] = function (effects, ok, nok) {
+/** Reads a character between two letters or digits as text. */
+const withinWord: Construct = {
+  previous: isInWord,
+  tokenize(effects, ok, nok) {
     const { previous } = this;
-    return (asterisk) => {
+    return (character) => {
       effects.enter('data');
-      effects.consume(asterisk);
+      effects.consume(character);
       effects.exit('data');
       return (next) => (isInWord(previous) && isInWord(next) ? ok(next) : nok(next));
     };
-  };
-  addSyntax(this, { text: at('*', { tokenize }) });
+  },
+};
+
+/** An asterisk within a word belongs to it, as in "2*3*4" or in the German "Leser*innen und Autor*innen". */
+export function remarkWordAsterisk(this: Processor): void {
+  addSyntax(this, { text: at('*', withinWord) });
 }
 
 /** Dates, paths, patterns, and code without a fence would lose some of their characters. */
@@ -72,7 +77,8 @@ export const separateFences = (typed: string): string =>
 
 /** Shows text as it was typed, except for code and tables. Addresses become links, and references to images pictures. */
 export function remarkTyped(this: Processor) {
-  addSyntax(this, { disable: { null: NOT_IN_TYPED_TEXT.split(' ') } });
+  // Many people type a backtick as an apostrophe, as in "Wie geht`s?".
+  addSyntax(this, { text: at('`', withinWord), disable: { null: NOT_IN_TYPED_TEXT.split(' ') } });
   addTreeBuilding(this, {
     // Two blanks at the end of a line would remove the indentation of the next one.
     enter: { hardBreakTrailing() {} },
