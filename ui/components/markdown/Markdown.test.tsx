@@ -210,7 +210,7 @@ it('shows text that the user has typed as it is, except for code and links', () 
   ];
   const { container } = render(<Markdown typed>{`${paragraphs.join('\n\n')}\n\n1. \`a\` https://a.b`}</Markdown>);
   const shown = [...container.querySelectorAll('p')].map((paragraph) => paragraph.textContent);
-  expect(shown).toEqual([...paragraphs, '1. a https://a.b']);
+  expect(shown).toEqual([...paragraphs, '1. `a` https://a.b']);
 });
 
 it('ends a typed address before the bracket or quotation mark that closes it, as in a copied e-mail', () => {

@@ -28,7 +28,7 @@ it.each([
   ['Image #1, [Image #2] and “image #3”', 2, '<Image #1>, <Image #2> and “{image #3}”'],
   ['see Image #1 or [Image #1] or ⟦Image 1⟧', 0, 'see Image #1 or {Image #1} or {Image #1}'],
   ['Image #0 Image #12abc myimage #1', 2, 'Image #0 Image #12abc myimage #1'],
-  ['`Image #1 ⟦Image 1⟧`\n```\nImage #1\n```', 1, 'Image #1 ⟦Image 1⟧Image #1'],
+  ['`Image #1 ⟦Image 1⟧`\n```\nImage #1\n```', 1, '`Image #1 ⟦Image 1⟧`Image #1'],
   ['- <b title="⟦Image 1⟧">', 1, '- <b title="<Image #1>">'],
   ['[Image #1] ⟦Image 1⟧', undefined, '[Image #1] ⟦Image 1⟧'],
 ])('renders %j with %s images', (text, imageCount, expected) => expect(rendered(text, imageCount)).toBe(expected));

@@ -98,9 +98,11 @@ export function remarkTyped(this: Processor) {
       node.children = node.children.map((child) => {
         // The parser takes what closes "<https://example.com/a>" or „https://example.com/a“ for a part of the address.
         if (child.type === 'link') child.url = child.url.replace(/[>“”»].*/, '');
-        // Backticks in different lines belong to code without a fence, or to a fence in a quote.
+        if (child.type !== 'inlineCode') return child;
+        // The backticks stay, because SQL and shells need them. If they are in different lines, they belong to code
+        // without a fence, or to a fence in a quote.
         const value = source.slice(child.position?.start.offset, child.position?.end.offset);
-        return child.type === 'inlineCode' && value.includes('\n') ? { type: 'html', value } : child;
+        return { type: value.includes('\n') ? 'html' : 'inlineCode', value };
       });
       const { offset = 0, column = 1 } = node.position?.start ?? {};
       if (column > 1) node.children.unshift({ type: 'text', value: source.slice(offset - column + 1, offset) });
