@@ -20,6 +20,7 @@ it.each([
   ['a <b onclick="x()">b</b>', 'a <b onclick="x()">b</b>'],
   ['<script>alert(1)</script>', '<script>alert(1)</script>'],
   ['*Leser*innen* und Autor*innen, 2*3*4', 'Leser*innen und Autor*innen, 2*3*4'],
+  ['5~7 mm or 8~9 mm, ~~not~~ 10', '5~7 mm or 8~9 mm, not 10'],
   ['**W**ord, w**or**d, 这是*重点*内容', 'Word, word, 这是重点内容'],
   ['これは**「重要」**です。**次に**進みます。한국어**(KR)**는', 'これは「重要」です。次に進みます。한국어(KR)는'],
 ])('shows %s', (source, expected) => expect(textOf(source)).toBe(expected));

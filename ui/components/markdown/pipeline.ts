@@ -134,7 +134,8 @@ const createProcessor = (
 ) =>
   unified()
     .use(remarkParse)
-    .use(remarkGfm)
+    // Otherwise, "5~7 mm or 8~9 mm" would lose its tildes.
+    .use(remarkGfm, { singleTilde: false })
     .use(remarkCjkFriendly)
     .use(remarkWordAsterisk)
     .use(remarkSourceMarks)
