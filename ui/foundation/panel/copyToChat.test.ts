@@ -34,7 +34,7 @@ it('attaches the previewed file, and quotes the selection below any text typed i
     return read;
   });
   route({ type: 'copyToChat', contextId: 'preview', selectionText: 'a\r\n\r\n b\r\n\r\n' });
-  await expect.poll(draft).toBe('Look here:\n\n> a\n>\n>  b');
+  await expect.poll(draft).toBe('Look here:\n\n> a\n>\n>  b\n');
   expect(readFileForAttachment).toHaveBeenCalledExactlyOnceWith('s', '/work/docs/a.md', undefined, undefined);
   expect(useChatStore.getState().sessions.s!.attachments).toEqual([read.data]);
   expect(isDrawerOpen()).toBe(false);

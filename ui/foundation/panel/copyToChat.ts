@@ -69,11 +69,11 @@ export async function copyPreviewToChat(
     showToast('info', 'Added to the prompt in the Chat UI. Click "Switch to UI" to see it.');
 }
 
-/** Inserts the quote below what the user has typed so far. */
+/** Inserts the quote below what the user has typed so far. What they type next begins on a line of its own. */
 function insertPreviewQuote(store: ModeSessionStore, sessionId: string, text: string): void {
   const { sessions, setDraft } = store.getState();
   const draft = sessions[sessionId]?.draft;
-  setDraft(sessionId, draft ? `${draft}\n\n${quoteBlock(text)}` : quoteBlock(text));
+  setDraft(sessionId, `${draft ? `${draft}\n\n` : ''}${quoteBlock(text)}\n`);
 }
 
 const quoteBlock = (text: string): string =>
