@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import type * as Converter from '@firecrawl/anydoc-wasm';
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
 import { queryClient } from '@/ui/foundation/queryClient';
@@ -67,6 +68,16 @@ it('shows a whole document even if its picture alone exceeds the length limit fo
   show('a.docx');
   await screen.findByText('Last line of the crane text.');
   expect(screen.getByRole('img').getAttribute('src')!.length).toBeGreaterThan(1_600_000);
+});
+
+it("shows the non-breaking hyphens and the symbols of Word's own fonts", async () => {
+  const parts = unzipSync(sample('formula.docx'));
+  const symbol = (font: string, code: string) => `<w:sym w:font="${font}" w:char="${code}"/>`;
+  const run = `<w:r><w:t>M8</w:t><w:noBreakHyphen/><w:t>12 </w:t>${symbol('Wingdings', 'F0E0')}<w:t> 20 </w:t>${symbol('Symbol', 'F0B0')}<w:t>C </w:t>${symbol('Webdings', 'F021')}</w:r>`;
+  const text = strFromU8(parts['word/document.xml']!).replace('</w:p>', `</w:p><w:p>${run}</w:p>`);
+  hold(Buffer.from(zipSync({ ...parts, 'word/document.xml': strToU8(text) })));
+  show('a.docx');
+  await screen.findByText('M8\u201112 → 20 °C \uFFFD');
 });
 
 it('scrolls to the place to which a link leads, and shows a link that leads nowhere as text', async () => {

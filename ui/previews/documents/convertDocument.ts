@@ -2,6 +2,7 @@
 import loadConverter, { toDocument } from '@firecrawl/anydoc-wasm';
 import { bytesFromBase64 } from '../bytes';
 import { serializeDocumentModel } from './documentMarkdown';
+import { restoreCharacters } from './wordCharacters';
 
 let converter: Promise<unknown> | undefined;
 
@@ -15,5 +16,5 @@ export async function convertDocumentBase64(base64: string): Promise<string> {
     converter = undefined;
     throw error;
   }
-  return serializeDocumentModel(toDocument(bytes));
+  return serializeDocumentModel(toDocument(await restoreCharacters(bytes)));
 }

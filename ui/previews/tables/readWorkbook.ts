@@ -1,6 +1,6 @@
 // Reads the worksheets of an .xlsx workbook: a zip archive of XML parts that name each other.
-import { unzip, type UnzipFileInfo } from 'fflate';
 import { Parser } from 'saxen';
+import { unpack } from '../unpack';
 
 /** Times of day and durations are stored as text, because they don't belong to a date. */
 export type CellValue = string | number | boolean | Date;
@@ -28,23 +28,7 @@ const EPOCH_1904 = 1462;
 /** Day 60 is 29 February 1900, which never existed. The numbers of all days before it are one too low. */
 const MISSING_LEAP_DAY = 60;
 
-/** A small archive can contain gigabytes of repeated text, which would block the window. */
-const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
-
 const decoder = new TextDecoder();
-
-/** Returns the parts of the archive by their path. */
-const unpack = (bytes: Uint8Array): Promise<Record<string, Uint8Array>> =>
-  new Promise((resolve, reject) => {
-    let size = 0;
-    const filter = ({ name, originalSize }: UnzipFileInfo) => {
-      if (!/\.(xml|rels)$/.test(name)) return false;
-      size += originalSize;
-      if (size > MAX_UNPACKED_BYTES) throw new Error('The workbook is too large.');
-      return true;
-    };
-    unzip(bytes, { filter }, (error, parts) => (error ? reject(error) : resolve(parts)));
-  });
 
 /**
  * The prefixes that the parser gives to these namespaces, whatever the file calls them. Elements of extensions have other
@@ -240,7 +224,7 @@ function readRows(part: Uint8Array | undefined, context: WorkbookContext): Works
 
 /** Leaves out chart sheets, because they have no cells. Throws if the bytes aren't a workbook. */
 export async function readWorkbook(bytes: Uint8Array): Promise<Worksheet[]> {
-  const parts = await unpack(bytes);
+  const parts = await unpack(bytes, /\.(xml|rels)$/);
   const findPart = (related: ReturnType<typeof readRelationships>, wanted: string) =>
     [...related.values()].find(({ type }) => type === wanted)?.path ?? '';
   const workbookPath = findPart(readRelationships(parts, ''), 'officeDocument');
