@@ -22,13 +22,19 @@ const pdfWorkers = (page: Page) => page.workers().filter((worker) => worker.url(
 const pdfOf = (pages: string) =>
   `%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages${pages}>>endobj trailer<</Root 1 0 R>>`;
 
-/** For `pdfOf`: a page with six lines, and a word beside the second one. */
-const COLUMNS = `/Count 1/Kids[3 0 R]>>endobj
+/** For `pdfOf`: a page with this text. */
+const pageOf = (text: string) => `/Count 1/Kids[3 0 R]>>endobj
 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 300]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>endobj
 5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Courier>>endobj
-4 0 obj<</Length 203>>stream
-BT /F1 10 Tf 15 TL 20 250 Td ${'(The first column) Tj T* '.repeat(6)}110 68 Td (Notice) Tj ET
+4 0 obj<</Length ${text.length + 35}>>stream
+BT /F1 10 Tf 15 TL 20 250 Td ${text} Tj ET
 endstream`;
+
+/** Six lines, and a word beside the second one. */
+const COLUMNS = pageOf(`${'(The first column) Tj T* '.repeat(6)}110 68 Td (Notice)`);
+
+/** A line of words with wide gaps, and a short last line. */
+const JUSTIFIED = pageOf(`[${'(word) -3000 '.repeat(6)}] TJ T* (End.)`);
 
 /** Copies a sample to the folder where chats work, and opens it through its name in a reply. */
 async function openFromReply(name: string): Promise<{ page: Page; file: string }> {
@@ -201,6 +207,18 @@ it('selects a short line beside which the pointer ends or begins, even without t
     await page.mouse.up();
     expect(await page.evaluate(() => String(getSelection()))).toMatch(/^Literal[^]*\nLists$/);
   }
+});
+
+it('selects the short last line of justified text, beside which the pointer begins', async () => {
+  const { page, file } = await openFromReply('long.pdf');
+  writeFileSync(file, pdfOf(JUSTIFIED));
+  const end = (await line(page, 'End.').boundingBox())!;
+  const first = (await line(page, 'word').boundingBox())!;
+  await page.mouse.move(end.x + 200, end.y + end.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(first.x + 1, first.y + first.height / 2, { steps: 5 });
+  await page.mouse.up();
+  expect(await page.evaluate(() => String(getSelection()))).toMatch(/^word[^]*\nEnd\.$/);
 });
 
 it('selects no text of another column, and the last letter of a line even if it is very narrow', async () => {

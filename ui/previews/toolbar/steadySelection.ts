@@ -1,5 +1,10 @@
 // Keeps the selected text of a PDF page or a slide from jumping while the pointer is between two lines or beside them.
 
+type Edges = Pick<DOMRect, 'top' | 'bottom'>;
+
+/** Another column begins further up. */
+const isSameColumn = (line?: Edges, next?: Edges): boolean => !!line && !!next && next.bottom > line.top;
+
 /** Where the text begins that the user selects from an empty spot of a PDF page, for example from the margin. */
 function startBeside({ target, clientX, clientY }: MouseEvent): CaretPosition | null {
   const page = target as Element;
@@ -9,15 +14,18 @@ function startBeside({ target, clientX, clientY }: MouseEvent): CaretPosition | 
     // browser rounds the line's edges to whole pixels.
     const x = Math.min(Math.max(clientX, left + 0.5), right - 0.5);
     const y = Math.min(Math.max(clientY, top + 1), bottom - 1);
-    return { x, y, across: Math.abs(clientX - x), down: Math.abs(clientY - y) };
+    return { x, y, top, bottom, across: Math.abs(clientX - x), down: Math.abs(clientY - y) };
   });
   const distances = lines.map(({ across, down }) => across + down);
   const nearest = distances.indexOf(Math.min(...distances));
-  // After the end of a short line, the one above or below can be nearer, so the height counts most. The lines of another
-  // column may have the same height, but they are further away in the document.
-  const around = lines.slice(Math.max(nearest - 3, 0), nearest + 4);
-  around.sort((a, b) => a.across - b.across + 20 * (a.down - b.down));
-  const places = around.map(({ x, y }) => document.caretPositionFromPoint(x, y));
+  // After the end of a short line, the one above or below can be nearer, so the height counts most. There may be
+  // many words in between, because each word of justified text is an element of its own.
+  let first = nearest;
+  let end = nearest + 1;
+  while (isSameColumn(lines[first - 1], lines[first])) first--;
+  while (isSameColumn(lines[end - 1], lines[end])) end++;
+  const column = lines.slice(first, end).sort((a, b) => a.across - b.across + 20 * (a.down - b.down));
+  const places = column.slice(0, 7).map(({ x, y }) => document.caretPositionFromPoint(x, y));
   // A line that is scrolled out of view may be under the toolbar.
   return places.find((place) => place && page.contains(place.offsetNode)) ?? null;
 }
@@ -64,8 +72,7 @@ export function steadySelection(pages: HTMLElement): () => void {
       const { left, top, bottom } = box(index);
       return clientY > bottom || (clientY > top && clientX > left);
     };
-    // Another column begins further up.
-    const continues = (index: number) => index > 0 && index < lines.length && box(index).bottom > box(index - 1).top;
+    const continues = (index: number) => index > 0 && index < lines.length && isSameColumn(box(index - 1), box(index));
     let index = lines.indexOf(last);
     while (continues(index + 1) && isRead(index + 1)) index++;
     while (continues(index) && !isRead(index)) index--;
