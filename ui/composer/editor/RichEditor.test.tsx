@@ -114,6 +114,7 @@ it('leaves Enter to the host, and inserts a line break with Shift', async () => 
 
 it.each([
   { name: 'keeps line breaks and tabs', text: 'a\n\tb', html: '<h1>a</h1>b', draft: 'a\n\tb' },
+  { name: 'keeps line breaks within paragraphs of a document', text: 'a\vb\r\nc', draft: 'a\nb\nc' },
   { name: 'ignores markup without text', html: '<img>', draft: '' },
   {
     name: 'inserts text of the maximum length',

@@ -50,7 +50,8 @@ function $insertText(text: string): boolean {
   const selected = $getSelection();
   const selection = $isNodeSelection(selected) ? selected.getNodes().at(-1)?.selectNext(0, 0) : selected;
   if (!$isRangeSelection(selection)) return false;
-  if (text !== '') selection.insertRawText(text);
+  // Word processors and presentation programs copy a line break within a paragraph as a vertical tab.
+  if (text !== '') selection.insertRawText(text.replaceAll('\v', '\n'));
   return true;
 }
 
