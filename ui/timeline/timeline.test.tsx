@@ -231,11 +231,11 @@ it('expands a command while it runs, with its output, and shows the error of a f
     {
       type: 'toolCallUpdate',
       toolCallId: 'c1',
-      content: '\x1b[32m1 \x1b]8;;a:b\x07passed\x1b]8;;\x1b\\\x1b(B\x1b[K\x1b[?25h\x1b7',
+      content: 'Testing\r\n1 of 2\r2 of 2\r\x1b[32m1 \x1b]8;;a:b\x07passed\x1b]8;;\x1b\\\x1b(B\x1b[K\x1b[?25h\x1b7',
     },
   );
   expect(screen.getByText('npm test')).toBeDefined();
-  expect(screen.getByText('1 passed')).toBeDefined();
+  expect(screen.getByText('Testing 1 passed')).toBeDefined();
   emit({ type: 'toolCallResult', toolCallId: 'c1', success: true, content: '2 passed' });
   wait(1100);
   expect(screen.queryByText('2 passed')).toBeNull();

@@ -54,8 +54,12 @@ export const Label = ({ children, bold, isError }: LabelProps) => (
 /** Sequences for colours and the cursor, for links and titles, and all others. */
 const TERMINAL_CODES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-~])/g;
 
-/** Also shows what a progress bar would draw over itself on a single line. */
-const withoutTerminalCodes = (output: string): string => output.replace(TERMINAL_CODES, '').replace(/\r(?!\n)/g, ' ');
+/** Like a terminal, this shows only the last state of a progress bar, which draws itself again after each `\r`. */
+const asInTerminal = (output: string): string =>
+  output
+    .replace(TERMINAL_CODES, '')
+    .replace(/\r(?=[\r\n]|$)/g, '')
+    .replace(/^.*\r/gm, '');
 
 interface ToolCallIOProps {
   input?: string;
@@ -96,7 +100,7 @@ export function ToolCallIO({
         <div className="flex gap-3 py-2 pr-1 pl-3">
           {showLabels && <Label isError={isError}>{outputLabel}</Label>}
           <ScrollablePre elementRef={outputRef} className={isError ? 'text-destructive' : 'text-muted-foreground'}>
-            {withoutTerminalCodes(output)}
+            {asInTerminal(output)}
           </ScrollablePre>
         </div>
       )}
