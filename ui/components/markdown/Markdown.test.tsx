@@ -16,6 +16,7 @@ const textOf = (source: string): string | null => render(<Markdown>{source}</Mar
 
 it.each([
   ['time 12:30:45, note:+1: and word:smile:', 'time 12:30:45, note:+1: and word:smile:'],
+  ['hal::battery::level, a::b::key::read :smile::smile:', 'hal::battery::level, a::b::key::read 😄😄'],
   ['so :smile: `:smile: a:smile:`', 'so 😄 :smile: a:smile:'],
   ['a <b onclick="x()">b</b>', 'a <b onclick="x()">b</b>'],
   ['<script>alert(1)</script>', '<script>alert(1)</script>'],
