@@ -284,6 +284,18 @@ describe('in a real repository', () => {
       ]);
   });
 
+  it.each<ChangeScope>(['uncommitted', 'staged', 'branch'])('shows the commits of a submodule (%s)', async (scope) => {
+    run('git init -q lib; cd lib; git commit -q --allow-empty -m 1; cd ..; git add lib 2> /dev/null');
+    await commit('base');
+    run('git switch -qc work; git -C lib commit -q --allow-empty -m 2');
+    if (scope !== 'uncommitted') run('git add lib');
+    if (scope === 'branch') await commit('second');
+    const [before, after] = run('git -C lib log --reverse --format=%H').split('\n');
+    await expect
+      .poll(showRealChanges(scope, 'main'))
+      .toEqual(['lib +1 -1', `-Subproject commit ${before}`, `+Subproject commit ${after}`]);
+  });
+
   it('compares a branch with the base of its session if the remote has no default branch', async () => {
     run('echo 0 > 0');
     await commit('base');

@@ -20,6 +20,13 @@ interface DiffContents {
 export const workingTreeReadTarget = ({ binary, path }: FileDiffModel): string | null =>
   binary ? null : markRelative(path);
 
+/** Git has no text of a submodule. Its diff contains only a line for each of the two commits. */
+const isSubmodule = ({ lines }: FileDiffModel): boolean =>
+  lines.length > 0 && lines.every(({ code }) => /^Subproject commit [\da-f]{40}/.test(code));
+
+const textOf = (lines: FileDiffModel['lines'], side: 'add' | 'del'): string =>
+  lines.flatMap(({ type, code }) => (type === side ? `${code}\n` : [])).join('');
+
 /**
  * Only reads the versions that the comparison needs, and nothing while `enabled` is false. `baseRef` is the session's
  * base.
@@ -49,6 +56,7 @@ export function useDiffContents(
     [isUncommitted, isIncomplete, index, lines],
   );
 
+  if (isSubmodule(entry)) return { original: textOf(lines, 'del'), modified: textOf(lines, 'add') };
   if (isBranch) return { original: base, modified: head };
   if (!isUncommitted) return { original: head, modified: index };
   const original = isUntracked ? '' : index;
