@@ -209,6 +209,7 @@ it('shows text that the user has typed as it is, except for code and links', () 
     'rows[0](event), vector<std::string>, [a](https://a.b), ![a](b.png)',
     '>100 users\n>>> a',
     'Wie geht`s? Ich hab`s, hab``s.',
+    'why?\n<a>\n  <!-- b -->\n  <c/>\n</a>',
   ];
   const { container } = render(<Markdown typed>{`${paragraphs.join('\n\n')}\n\n1. \`a\` https://a.b`}</Markdown>);
   const shown = [...container.querySelectorAll('p')].map((paragraph) => paragraph.textContent);

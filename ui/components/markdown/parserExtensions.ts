@@ -63,7 +63,8 @@ export function remarkWordAsterisk(this: Processor): void {
 /** Dates, paths, patterns, and code without a fence would lose some of their characters. */
 const NOT_IN_TYPED_TEXT =
   'attention autolink blockQuote characterEscape characterReference codeIndented definition gfmFootnoteDefinition ' +
-  'hardBreakEscape headingAtx labelEnd labelStartImage labelStartLink list setextUnderline strikethrough thematicBreak';
+  'hardBreakEscape headingAtx htmlFlow labelEnd labelStartImage labelStartLink list setextUnderline strikethrough ' +
+  'thematicBreak';
 
 /**
  * Moves a fence from behind a list marker to a line of its own, where the parser finds it. The code keeps its
