@@ -99,6 +99,23 @@ describe('deleting', () => {
     expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([]);
   });
 
+  it('reports commits in a submodule, because its repository is deleted with the worktree', async () => {
+    vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file');
+    const part = path.join(dir(), 'part');
+    await git('clone', '--quiet', root(), part);
+    await git('submodule', '--quiet', 'add', part, 'part');
+    await git('commit', '--quiet', '--message', 'Part');
+    const { id, cwd } = await create('Submodule');
+    expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([]);
+    const inPart = (...args: string[]) => git('-C', path.join(cwd!, 'part'), ...args);
+    await inPart('switch', '--quiet', '--create', 'mine');
+    await inPart('commit', '--quiet', '--allow-empty', '--message', 'Mine');
+    await git('-C', cwd!, 'commit', '--quiet', '--all', '--message', 'Mine');
+    await git('-C', cwd!, 'branch', 'pushed');
+    const lost = { sessionId: id, dirtyFiles: 0, unpushedCommits: 1, hasUpstream: true };
+    expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([lost]);
+  });
+
   it('can report beforehand which work would be lost', async () => {
     const names = [
       'Fresh',
