@@ -2,7 +2,10 @@
 import type { ViewPlace } from '../../viewWire';
 
 export interface DrawnView {
-  /** The target of the view's events, as seen by the page. */
+  /**
+   * The target of the view's events, as seen by the page. It has the attribute `data-is-writing` while the user is in the
+   * middle of a text, because the page doesn't receive the keys.
+   */
   host: HTMLElement;
   /** Contains the area, and over it the children of the host: everything that the shell draws above the view. */
   frame: HTMLElement;

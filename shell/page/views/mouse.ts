@@ -14,7 +14,7 @@ export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent |
   Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
 
 export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void): void {
-  const { area, field } = view;
+  const { host, area, field } = view;
   /** Whether the button was pressed inside the view. Drags that only pass over it are ignored. */
   let pressed = false;
 
@@ -34,6 +34,7 @@ export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void):
   area.addEventListener('mousedown', (event) => {
     event.preventDefault();
     pressed = true;
+    host.removeAttribute('data-is-writing');
     // Move the field to the pointer, because the windows of input methods open at the field's position.
     const { x, y } = pointOf(event);
     Object.assign(field.style, { left: `${x / view.place.zoom}px`, top: `${y / view.place.zoom}px` });

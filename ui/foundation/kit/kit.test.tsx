@@ -334,14 +334,17 @@ it('continues in a web page what began there, never in the prompt', () => {
   // The page doesn't pass on the Tab key with which the user leaves it.
   expect(typeAfter(() => button.focus())).toBe('Page');
   expect(typeAfter(() => fireEvent.pointerDown(screen.getByText('Reply')))).toBe('Prompt');
-  const close = () => {
+  const close = (isWriting: boolean) => {
+    screen.getByText('Page').toggleAttribute('data-is-writing', isWriting);
     click();
     rerender(view(false));
   };
-  expect(typeAfter(close)).toBe('Button');
+  expect(typeAfter(() => close(true))).toBe('Button');
+  rerender(view(true));
+  expect(typeAfter(() => close(false))).toBe('Prompt');
   rerender(view(true));
   const readOn = () => {
-    close();
+    close(true);
     fireEvent.pointerDown(document.body);
   };
   expect(typeAfter(readOn)).toBe('Prompt');

@@ -19,6 +19,8 @@ const WEB_PAGE = '[data-takes-text="view"]';
 interface Place {
   element: HTMLElement;
   caret: Range | undefined;
+  /** For a web page: the user was in the middle of a text, which may be a password. */
+  isWriting?: boolean;
 }
 
 function caretIn(field: HTMLElement): Range | undefined {
@@ -64,10 +66,10 @@ export function focusWebPage(): void {
   if (!isWriting) document.querySelector<HTMLElement>(WEB_PAGE)?.focus({ preventScroll: true });
 }
 
-function returnTo({ element, caret }: Place): void {
+function returnTo({ element, caret, isWriting }: Place): void {
   focusField(element, caret);
-  // What began in a web page never continues elsewhere, because it may be a password.
-  if (element.matches(WEB_PAGE)) return;
+  // What began in a web page never continues elsewhere. If nothing did, the user has finished with a page that is gone.
+  if (element.matches(WEB_PAGE) && (isWriting || element.isConnected)) return;
   // Nothing had the focus, or the field has disappeared since. A new session, for example, has a composer of its own.
   if (element === document.body || document.activeElement !== element) focusConversation();
 }
@@ -124,7 +126,12 @@ document.addEventListener(
     const place = focusedPlace();
     if (place.element.matches(TEXT)) left = place;
     // If the place no longer exists, the click begins something new, which is for the conversation.
-    else if (left) left = { element: left.element.isConnected ? left.element : document.body, caret: left.caret };
+    else if (left)
+      left = {
+        element: left.element.isConnected ? left.element : document.body,
+        caret: left.caret,
+        isWriting: document.querySelector('[data-is-writing]:not([hidden])') !== null,
+      };
     if (!left?.element.matches(`${TERMINAL}, ${WEB_PAGE}`) || !(target instanceof Element)) return;
     // After a click on the conversation, the user writes a prompt. The terminal would run it as a command.
     const composer = target.closest('main')?.querySelector<HTMLElement>(COMPOSER);
