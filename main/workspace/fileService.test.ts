@@ -50,6 +50,9 @@ describe('the text of a file', () => {
     expect(await service.readFile(cwd, 'minutes.txt')).toMatchObject({ content: `${beginning}Größe: 3,99 €` });
     write('place.txt', Buffer.from('Café', 'latin1'));
     expect(await service.readFile(cwd, 'place.txt')).toMatchObject({ content: 'Café' });
+    // In UTF-8, the last two bytes would be another letter.
+    write('quote.txt', Buffer.from('\x84Spaß\x93', 'latin1'));
+    expect(await service.readFile(cwd, 'quote.txt')).toMatchObject({ content: '„Spaß“' });
   });
 
   it('is decoded from UTF-8 even if one of its characters is damaged', async () => {

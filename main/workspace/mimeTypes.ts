@@ -27,7 +27,8 @@ function decodeHead(bytes: Uint8Array, encoding: string): string | undefined {
 function isUtf8(bytes: Uint8Array): boolean {
   const isCut = bytes.length >= SNIFF_BYTES;
   const special = new TextDecoder().decode(head(bytes), { stream: isCut }).match(/[^\0-\x7F]/g) ?? [];
-  return special.filter((character) => character === REPLACEMENT_CHARACTER).length <= special.length / 2;
+  const damaged = special.filter((character) => character === REPLACEMENT_CHARACTER).length;
+  return damaged === 0 || damaged < special.length / 2;
 }
 
 type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252';
