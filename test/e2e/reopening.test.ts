@@ -105,13 +105,14 @@ it('sends prompts with the permission mode and after the queue of their chat, ev
   await turnEnded(first.page);
   await beginChats(first.page, 'Other');
   await first.quit();
-  appendFileSync(first.logOf('Slow'), LONG_LOG);
 
-  const { page, prompts } = await start();
+  const { page, process, prompts } = await start();
   await replyTo(page, 'Other').waitFor();
+  // The chat can't be loaded before the prompts have been sent.
+  process.kill('SIGSTOP');
   await tab(page, 'Slow').click();
   for (const prompt of ['/script state', 'Next']) await send(page, prompt);
-  expect(await replyTo(page, 'Slow').isVisible()).toBe(false);
+  process.kill('SIGCONT');
   await replyTo(page, 'Next').waitFor();
   expect(prompts().slice(-3)).toEqual(['/script state', 'Kept', 'Next']);
   expect(await conversation(page).locator('pre').innerText()).toContain('"mode": "plan"');
