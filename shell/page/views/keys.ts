@@ -86,7 +86,8 @@ export function forwardKeys(
     }
     event.preventDefault();
     const described = describe(event);
-    if (described.text) view.host.toggleAttribute('data-is-writing', event.key !== 'Enter');
+    // Somebody who only reads a page scrolls with the space bar.
+    if (described.text && event.key !== ' ') view.host.toggleAttribute('data-is-writing', event.key !== 'Enter');
     if (event.type === 'keydown') held.set(event.code, described);
     else held.delete(event.code);
     send(view, { type: 'key', event: described });
