@@ -343,6 +343,14 @@ it('continues in a web page what began there, never in the prompt', () => {
   rerender(view(true));
   expect(typeAfter(() => close(false))).toBe('Prompt');
   rerender(view(true));
+  const closeWithMenu = () => {
+    screen.getByText('Page').toggleAttribute('data-is-writing', true);
+    click();
+    // The menu covers the page.
+    close(false);
+  };
+  expect(typeAfter(closeWithMenu)).toBe('Button');
+  rerender(view(true));
   const readOn = () => {
     close(true);
     fireEvent.pointerDown(document.body);

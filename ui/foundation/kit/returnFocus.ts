@@ -15,6 +15,8 @@ const TEXT = `:is(${COMPOSER}, textarea:not(.monaco-editor *))`;
 const TERMINAL = '.xterm-helper-textarea';
 /** The element under a web page in the work panel. The page takes over its focus as soon as it is visible. */
 const WEB_PAGE = '[data-takes-text="view"]';
+/** What has the focus while the user works in a web page: the page itself or, while it is hidden, the element under it. */
+const FOCUSED_PAGE = `${WEB_PAGE}, [data-view]`;
 
 interface Place {
   element: HTMLElement;
@@ -116,8 +118,7 @@ const scrollsWithSpace = (element: Element): boolean =>
 document.addEventListener('focusin', () => {
   // The events of a web page don't arrive here, so every web page that has the focus counts as a text. If it loses the
   // focus without a click, the user has pressed Tab in it.
-  const element =
-    document.activeElement?.matches(`${WEB_PAGE}, [data-view]`) && document.querySelector<HTMLElement>(WEB_PAGE);
+  const element = document.activeElement?.matches(FOCUSED_PAGE) && document.querySelector<HTMLElement>(WEB_PAGE);
   if (element) left = { element, caret: undefined, hasTabbed: true };
 });
 document.addEventListener(
@@ -130,7 +131,8 @@ document.addEventListener(
       left = {
         element: left.element.isConnected ? left.element : document.body,
         caret: left.caret,
-        isWriting: document.querySelector('[data-is-writing]:not([hidden])') !== null,
+        // A menu may have covered the page since.
+        isWriting: place.element.matches(FOCUSED_PAGE) ? place.element.matches('[data-is-writing]') : left.isWriting,
       };
     if (!left?.element.matches(`${TERMINAL}, ${WEB_PAGE}`) || !(target instanceof Element)) return;
     // After a click on the conversation, the user writes a prompt. The terminal would run it as a command.
