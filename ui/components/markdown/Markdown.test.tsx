@@ -216,12 +216,12 @@ it('shows text that the user has typed as it is, except for code and links', () 
   expect(shown).toEqual([...paragraphs, '1. `a` https://a.b']);
 });
 
-it('ends a typed address before the bracket or quotation mark that closes it, as in a copied e-mail', () => {
-  const text = 'Track it<https://a.b/c?d=1>, or „https://a.b/e“.\nFrom: Jo <jo@a.b>';
+it('ends a typed address before the bracket or quotation mark that closes it, as in a copied e-mail or JSON', () => {
+  const text = 'Track it<https://a.b/c?d=1>, or „https://a.b/e“.\nFrom: Jo <jo@a.b>\n{"url":"https://a.b/f","id":1}';
   const { container } = render(<Markdown typed>{text}</Markdown>);
   expect(container.textContent).toBe(text);
   const addresses = [...container.querySelectorAll('a')].map((link) => link.getAttribute('href'));
-  expect(addresses).toEqual(['https://a.b/c?d=1', 'https://a.b/e', 'mailto:jo@a.b']);
+  expect(addresses).toEqual(['https://a.b/c?d=1', 'https://a.b/e', 'mailto:jo@a.b', 'https://a.b/f']);
 });
 
 it('finds code that the user has typed behind a number, but keeps quotes and comments as text', () => {

@@ -97,8 +97,9 @@ export function remarkTyped(this: Processor) {
     for (const node of tree.children) {
       if (node.type !== 'paragraph') continue;
       node.children = node.children.map((child) => {
-        // The parser takes what closes "<https://example.com/a>" or „https://example.com/a“ for a part of the address.
-        if (child.type === 'link') child.url = child.url.replace(/[>“”»].*/, '');
+        // The parser takes what closes "<https://example.com/a>", „https://example.com/a“ or an address in JSON for a part
+        // of it.
+        if (child.type === 'link') child.url = child.url.replace(/[>"“”»].*/, '');
         if (child.type !== 'inlineCode') return child;
         // The backticks stay, because SQL and shells need them. If they are in different lines, they belong to code
         // without a fence, or to a fence in a quote.
