@@ -324,7 +324,7 @@ it('continues in a web page what began there, never in the prompt', () => {
     screen.getByText('Page').focus();
     leave();
     fireEvent.keyDown(document.activeElement!, { key: 'x' });
-    return document.activeElement?.textContent;
+    return document.activeElement === document.body ? 'Nothing' : document.activeElement?.textContent;
   };
   const click = () => {
     fireEvent.pointerDown(button);
@@ -339,7 +339,7 @@ it('continues in a web page what began there, never in the prompt', () => {
     click();
     rerender(view(false));
   };
-  expect(typeAfter(() => close(true))).toBe('Button');
+  expect(typeAfter(() => close(true))).toBe('Nothing');
   rerender(view(true));
   expect(typeAfter(() => close(false))).toBe('Prompt');
   rerender(view(true));
@@ -349,7 +349,7 @@ it('continues in a web page what began there, never in the prompt', () => {
     // The menu covers the page.
     close(false);
   };
-  expect(typeAfter(closeWithMenu)).toBe('Button');
+  expect(typeAfter(closeWithMenu)).toBe('Nothing');
   rerender(view(true));
   const readOn = () => {
     close(true);

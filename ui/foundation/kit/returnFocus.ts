@@ -71,7 +71,12 @@ export function focusWebPage(): void {
 function returnTo({ element, caret, isWriting }: Place): void {
   focusField(element, caret);
   // What began in a web page never continues elsewhere. If nothing did, the user has finished with a page that is gone.
-  if (element.matches(WEB_PAGE) && (isWriting || element.isConnected)) return;
+  if (element.matches(WEB_PAGE) && (isWriting || element.isConnected)) {
+    const focused = document.activeElement;
+    // If the page is no longer on the screen, a space in the text would press the button that hid it.
+    if (focused instanceof HTMLElement && !focused.matches(FOCUSED_PAGE)) focused.blur();
+    return;
+  }
   // Nothing had the focus, or the field has disappeared since. A new session, for example, has a composer of its own.
   if (element === document.body || document.activeElement !== element) focusConversation();
 }
