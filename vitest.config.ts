@@ -30,6 +30,9 @@ const UI_IN_PROCESSES = [
   'ui/foundation/telemetry/crashClient.test.ts',
 ];
 
+/** With a single worker, Vitest would pass the mocks of one file on to the next. */
+const maxWorkers = Math.max(2, availableParallelism() - 1);
+
 export default defineConfig({
   resolve: { alias },
   test: {
@@ -43,8 +46,7 @@ export default defineConfig({
     hookTimeout: 600_000,
     expect: { poll: { timeout: 60_000, interval: 10 } },
     sequence: { sequencer: LongFilesFirst },
-    // On a computer with two cores there would be only one, and Vitest would pass the mocks of one file on to the next.
-    maxWorkers: Math.max(2, availableParallelism() - 1),
+    maxWorkers,
     projects: [
       {
         extends: true,
@@ -78,7 +80,8 @@ export default defineConfig({
           name: 'e2e',
           include: ['test/e2e/**/*.test.ts'],
           environment: 'node',
-          maxWorkers: 5,
+          // Each test keeps more than one core busy, because it starts a browser and an agent.
+          maxWorkers: Math.min(5, maxWorkers),
           // Each worker loads the modules only once, which saves several seconds per file.
           isolate: false,
           // Projects with different numbers of workers can't run at the same time.

@@ -154,7 +154,7 @@ it('still shows a steer after the page was reloaded, even if a queued prompt fol
 
 it('gives a running queued prompt the mode that is shown, if the user chooses that one again', async () => {
   const [first, second] = [gateIn(dir()), gateIn(dir())];
-  const { page } = await startShared({
+  const { page, received } = await startShared({
     replies: {
       Zero: [{ say: 'Working.' }, { gate: first.file }],
       One: [{ say: 'Now this.' }, { gate: second.file }, 'state'],
@@ -173,6 +173,7 @@ it('gives a running queued prompt the mode that is shown, if the user chooses th
   first.open();
   await page.getByText('Now this.').waitFor();
   await choose(/^Ask first/, /^Ask first/);
+  await expect.poll(() => received().at(-1)).toMatchObject({ params: { value: 'default' } });
   second.open();
   await expect.poll(() => messages(page).last().textContent()).toContain('"mode": "default"');
 });
