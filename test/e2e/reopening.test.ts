@@ -112,7 +112,9 @@ it('sends prompts with the permission mode and after the queue of their chat, ev
   process.kill('SIGSTOP');
   await tab(page, 'Slow').click();
   for (const prompt of ['/script state', 'Next']) await send(page, prompt);
+  const isLoaded = await replyTo(page, 'Slow').isVisible();
   process.kill('SIGCONT');
+  expect(isLoaded).toBe(false);
   await replyTo(page, 'Next').waitFor();
   expect(prompts().slice(-3)).toEqual(['/script state', 'Kept', 'Next']);
   expect(await conversation(page).locator('pre').innerText()).toContain('"mode": "plan"');
