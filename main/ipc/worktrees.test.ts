@@ -99,11 +99,13 @@ describe('deleting', () => {
     expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([]);
   });
 
-  it('reports commits in a submodule, because its repository is deleted with the worktree', async () => {
+  it('reports work in a submodule, because its repository is deleted with the worktree', async () => {
     vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file');
     const part = path.join(dir(), 'part');
     await git('clone', '--quiet', root(), part);
     await git('submodule', '--quiet', 'add', part, 'part');
+    await git('config', '--file', '.gitmodules', 'submodule.part.ignore', 'dirty');
+    await git('add', '.gitmodules');
     await git('commit', '--quiet', '--message', 'Part');
     const { id, cwd } = await create('Submodule');
     expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([]);
@@ -114,6 +116,18 @@ describe('deleting', () => {
     await git('-C', cwd!, 'branch', 'pushed');
     const lost = { sessionId: id, dirtyFiles: 0, unpushedCommits: 1, hasUpstream: true };
     expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([lost]);
+    fs.writeFileSync(path.join(cwd!, 'part', 'new.txt'), '');
+    expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([{ ...lost, dirtyFiles: 1 }]);
+  });
+
+  it("reports a repository that the agent has created in the worktree's place", async () => {
+    const { id, cwd } = await create('Afresh');
+    fs.rmSync(path.join(cwd!, '.git'));
+    await git('init', '--quiet', cwd!);
+    await git('-C', cwd!, 'add', '.');
+    await git('-C', cwd!, 'commit', '--quiet', '--message', 'Mine');
+    const unknown = { dirtyFiles: 0, unpushedCommits: 0, hasUpstream: false };
+    expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([{ sessionId: id, ...unknown }]);
   });
 
   it('can report beforehand which work would be lost', async () => {
@@ -170,11 +184,10 @@ describe('deleting', () => {
     const commits = (count: number) => [0, count, true];
     expect(await ask()).toEqual({
       Changed: [3, 0, true],
-      Ahead: commits(1),
       Loose: commits(2),
       Left: commits(2),
       Switched: commits(2),
-      Orphaned: commits(3),
+      Orphaned: commits(2),
       Deleted: commits(2),
       Rebasing: commits(2),
     });

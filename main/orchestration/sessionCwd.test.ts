@@ -81,7 +81,7 @@ it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, i
     BEFORE_FIRST_COMMIT,
   ],
   ["is the user's checkout if the session uses no worktree", { isWorktree: false, baseRef: '' }, 'repo', 'repo', false],
-  ['is a worktree otherwise', {}, 'repo', 'worktrees/repo/s1', true],
+  ['is a worktree otherwise', {}, 'repo', 'worktrees/repo/s1', true, expect.any(String)],
 ])('the folder %s', async (_name, fields, predicted, resolved, isWorktree, baseRef) => {
   const before = fs.readdirSync(dir());
   expect(await resolver.predictCwd(session(fields))).toBe(path.resolve(dir(), predicted));
@@ -99,24 +99,12 @@ it('counts no earlier commits if the private folder is inside a repository', asy
   expect(await resolver.resolve(session({ projectId: 'gone' }))).toMatchObject({ baseRef: head });
 });
 
-it("is the project's folder until its branch contains it here and on the remote, and then a worktree", async () => {
+it("is the project's folder until its branch contains it, and then a worktree", async () => {
   const start = () => resolver.resolve(session({ projectId: 'landing' }));
   write('landing/index.html', 'Hello');
   const baseRef = (await git('rev-parse', 'HEAD')).trim();
   expect(await start()).toEqual({ cwd: path.join(root(), 'landing'), isWorktree: false, baseRef });
-  await git('remote', 'add', 'origin', root());
-  await git('fetch', '--quiet', 'origin');
-  await git('branch', '--quiet', '--set-upstream-to=origin/main');
   await commit('Landing');
-  expect(await start()).toMatchObject({ isWorktree: false });
-  // The remote branch belongs to `main`, so a worktree on this branch starts from the branch itself.
-  await git('switch', '--quiet', '--create', 'feature');
-  await git('branch', '--quiet', '--set-upstream-to=origin/main');
-  expect(await resolver.resolve(session({ id: 's2', projectId: 'landing', baseRef: 'feature' }))).toMatchObject({
-    isWorktree: true,
-  });
-  await git('switch', '--quiet', 'main');
-  await git('fetch', '--quiet', 'origin');
   expect(await start()).toMatchObject({ isWorktree: true });
 });
 
@@ -164,12 +152,25 @@ describe("in the user's checkout", () => {
     await git('branch', '--track', 'fix', 'origin/bug-7');
   });
 
-  it('checks out the local branch that tracks a remote one, whatever its name', async () => {
-    await git('checkout', '--quiet', 'fix');
+  it('checks out the local branch with the same name that tracks a remote one', async () => {
+    await checkOut('origin/theirs');
     await git('commit', '--quiet', '--allow-empty', '--message', 'Mine');
     await git('checkout', '--quiet', 'main');
+    await checkOut('origin/theirs');
+    expect(await state()).toEqual(['theirs', 'Mine']);
     await checkOut('origin/bug-7');
-    expect(await state()).toEqual(['fix', 'Mine']);
+    expect(await state()).toEqual(['bug-7', 'One']);
+  });
+
+  it("doesn't take a local branch that only has the same name for the chosen one", async () => {
+    await git('branch', '--set-upstream-to=origin/main', 'main');
+    await git('branch', '--no-track', 'theirs');
+    await git('remote', 'add', 'upstream', inDir('origin.git'));
+    await git('fetch', '--quiet', 'upstream');
+    await git('checkout', '--quiet', 'fix');
+    await expect(checkOut('upstream/main')).rejects.toThrow("Your local branch “main” doesn't follow upstream/main.");
+    await expect(checkOut('origin/theirs')).rejects.toThrow("Your local branch “theirs” doesn't follow");
+    expect(await state()).toEqual(['fix', 'One']);
   });
 
   it('creates a local branch for an untracked remote one, even if a tag and another remote use the same name', async () => {
@@ -187,7 +188,7 @@ describe("in the user's checkout", () => {
     expect(await state()).toEqual(['fix', 'Theirs on bug-7']);
     await git('commit', '--quiet', '--allow-empty', '--message', 'Mine');
     await pushElsewhere('bug-7');
-    await checkOut('origin/bug-7');
+    await checkOut('fix');
     expect(await state()).toEqual(['fix', 'Mine']);
   });
 
@@ -204,6 +205,18 @@ describe("in the user's checkout", () => {
     await git('checkout', '--quiet', '--detach');
     expect(await checkOut('HEAD')).toMatchObject({ baseRef });
     expect(await resolver.resolve(session({ baseRef: 'HEAD' }))).toMatchObject({ isWorktree: true, baseRef });
+  });
+
+  it("starts a worktree from the remote's newest commit, unless a local one is missing there", async () => {
+    const start = async (id: string) => {
+      const { cwd, baseRef } = await resolver.resolve(session({ id, baseRef: 'theirs' }));
+      return [baseRef, (await runGitStrict(cwd, ['log', '-1', '--format=%s'])).trim()];
+    };
+    await checkOut('origin/theirs');
+    await pushElsewhere('theirs');
+    expect(await start('s1')).toEqual(['origin/theirs', 'Theirs on theirs']);
+    await git('commit', '--quiet', '--allow-empty', '--message', 'Mine');
+    expect(await start('s2')).toEqual([(await git('rev-parse', 'theirs')).trim(), 'Mine']);
   });
 
   it('keeps the branch while the agent of another session works there', async () => {

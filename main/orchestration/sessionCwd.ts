@@ -13,7 +13,7 @@ import type { GitService } from '@/main/workspace/git/gitService';
 import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { Session, SessionMeta } from '@/shared/types/session';
-import { CHECKED_OUT, isGitRef, localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
+import { CHECKED_OUT, isGitRef, parseRemoteRef, worktreeStart } from '@/shared/utils/gitRefs';
 import { localCwd } from '@/shared/utils/sessions';
 
 const log = createLogger('SessionCwdResolver');
@@ -114,14 +114,21 @@ export class SessionCwdResolver {
     return (this.deps.homeDir ?? os.homedir)();
   }
 
-  private async resolveWorktreeCwd({ id, baseRef }: SessionContext, { folderPath }: Project): Promise<SessionFolder> {
-    const task = { taskId: id, repoPath: folderPath, baseRef };
-    const { worktreePath } = await this.deps.worktreeService.ensureTaskWorktree(task).catch((cause: unknown) => {
+  private async resolveWorktreeCwd(session: SessionContext, { folderPath }: Project): Promise<SessionFolder> {
+    const { gitService, worktreeService } = this.deps;
+    // The branch may have changed since the user chose it.
+    const baseRef = session.baseRef && worktreeStart(await gitService.branches(folderPath), session.baseRef);
+    const task = { taskId: session.id, repoPath: folderPath, baseRef };
+    const { worktreePath } = await worktreeService.ensureTaskWorktree(task).catch((cause: unknown) => {
       throw GitWorktreeError.from(cause);
     });
-    // "HEAD" moves with each of the session's commits.
-    const start = baseRef === CHECKED_OUT && { baseRef: await this.deps.gitService.headCommit(worktreePath) };
-    return { cwd: worktreePath, isWorktree: true, ...start };
+    // "HEAD" moves with each of the session's commits, and so does a local branch if the agent works on it.
+    const isRemote = await gitService.isRemoteTrackingRef(folderPath, baseRef ?? '');
+    return {
+      cwd: worktreePath,
+      isWorktree: true,
+      baseRef: isRemote ? baseRef : await gitService.headCommit(worktreePath),
+    };
   }
 
   private async resolveCheckoutCwd({ baseRef }: SessionContext, { folderPath: cwd }: Project): Promise<SessionFolder> {
@@ -158,13 +165,20 @@ export class SessionCwdResolver {
   }
 
   /**
-   * Returns the local branch to check out for a remote one: the one that tracks it, or the one that git will create.
+   * Returns the local branch to check out for a remote one: the one that tracks it, or the one that git will create. In
+   * a fork, the local "main" usually tracks "origin/main", so it can't stand for "upstream/main". A branch that was never
+   * pushed can't stand for a colleague's with the same name.
    */
   private async localBranch(cwd: string, ref: string): Promise<{ branch: string; remote?: string }> {
     const { gitService } = this.deps;
-    if (!(await gitService.isRemoteTrackingRef(cwd, ref))) return { branch: ref };
-    const follower = localBranchesByUpstream(await gitService.branches(cwd)).get(ref);
-    return follower ? { branch: follower } : (parseRemoteRef(ref) ?? { branch: ref });
+    const remoteRef = (await gitService.isRemoteTrackingRef(cwd, ref)) && parseRemoteRef(ref);
+    if (!remoteRef) return { branch: ref };
+    const { branches, upstreamByBranch } = await gitService.branches(cwd);
+    const { branch } = remoteRef;
+    if (!branches.includes(branch) || upstreamByBranch[branch] === ref) return remoteRef;
+    throw new GitCheckoutError(
+      `Your local branch “${branch}” doesn't follow ${ref}. To start from there, tick “Worktree”.`,
+    );
   }
 
   /** Fast-forwards the branch, but only if it has no commits of its own. If this fails, the session starts anyway. */

@@ -73,8 +73,8 @@ export interface WorktreeDirt {
   sessionId: string;
   /** Number of changed and untracked files. */
   dirtyFiles: number;
-  /** Number of commits that the branch's upstream lacks, and of those that exist only in this worktree. */
+  /** Number of commits that exist only in this worktree. */
   unpushedCommits: number;
-  /** False if it is unknown what else has been pushed, because the branch has no upstream. */
+  /** False if git can't read the worktree, so that it is unknown what would be lost. */
   hasUpstream: boolean;
 }

@@ -30,15 +30,12 @@ export function parseRemoteRef(ref: string): { remote: string; branch: string } 
   return slash > 0 && slash < ref.length - 1 ? { remote: ref.slice(0, slash), branch: ref.slice(slash + 1) } : null;
 }
 
-/** For each upstream branch, the local branch that tracks it: the one with the same name, or else the first one. */
-export function localBranchesByUpstream({
-  branches,
-  upstreamByBranch,
-}: Pick<BranchesInfo, 'branches' | 'upstreamByBranch'>): Map<string, string> {
-  const locals = new Map<string, string>();
-  for (const name of branches) {
-    const upstream = Object.hasOwn(upstreamByBranch, name) ? upstreamByBranch[name] : undefined;
-    if (upstream && (!locals.has(upstream) || parseRemoteRef(upstream)?.branch === name)) locals.set(upstream, name);
-  }
-  return locals;
+/**
+ * Returns the ref that a worktree on the branch starts from: the remote branch that it tracks, if that has the same name
+ * and all its commits, or else the branch itself. After `git switch -c fix upstream/main`, "fix" tracks "upstream/main",
+ * but is another branch.
+ */
+export function worktreeStart({ upstreamByBranch, driftByBranch }: BranchesInfo, branch: string): string {
+  const upstream = (Object.hasOwn(upstreamByBranch, branch) && upstreamByBranch[branch]) || '';
+  return parseRemoteRef(upstream)?.branch === branch && !driftByBranch[branch]?.ahead ? upstream : branch;
 }

@@ -93,7 +93,7 @@ const checkOut = (current: string) =>
 it('starts from what is checked out until the user picks a branch, which applies to that project only', async () => {
   await show();
   await shownBranch('main');
-  expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'origin/main' });
+  expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'main' });
   await checkOut('other');
   await shownBranch('other');
   await pick(/^Branch/, 'fix');
@@ -142,7 +142,7 @@ it('does not apply the choices of a returned draft, or of a deleted project, to 
   await act(async () => useProjectStore.setState({ projects: [projects[0]!], loaded: true }));
   expect(drafts[0]!.read()).toBe(`For ${drafts[0]!.id}`);
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-  expect(submitted).toMatchObject([{ permissionMode: 'default', isWorktree: true, baseRef: 'origin/main' }]);
+  expect(submitted).toMatchObject([{ permissionMode: 'default', isWorktree: true, baseRef: 'main' }]);
 
   // The deleted project's draft waits in Home with its choices, except for the branch.
   expect(store.getState().sessions[newSessionDraft(store, 'home').id]).toMatchObject({

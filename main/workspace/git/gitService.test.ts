@@ -361,7 +361,8 @@ it('lists the branches, their upstreams and how far they have diverged, and fast
 
   fs.writeFileSync(path.join(clone, 'a.txt'), 'mine\n');
   await inClone('commit', '--quiet', '--all', '--message=mine');
-  expect(await service.unpushedInfo(clone)).toEqual({ ahead: 1, hasUpstream: true });
+  // A branch outlives its worktree.
+  expect(await service.unpushedInfo(clone)).toEqual({ ahead: 0, hasUpstream: true });
   write('a.txt', 'three\n');
   await commit('third');
   expect(await service.fastForwardBranch(clone, 'main')).toMatchObject({ ok: false });
@@ -369,19 +370,20 @@ it('lists the branches, their upstreams and how far they have diverged, and fast
 
   await service.checkout(clone, 'alone');
   expect(await service.fastForwardBranch(clone, 'alone')).toEqual(refused("Branch 'alone' has no upstream"));
-  expect(await service.unpushedInfo(clone)).toEqual({ ahead: 0, hasUpstream: false });
+  expect(await service.unpushedInfo(clone)).toEqual({ ahead: 0, hasUpstream: true });
   await inClone('checkout', '--quiet', 'origin/main');
   expect(await service.branches(clone)).toMatchObject({ current: 'HEAD', detached: true });
 });
 
 it("finds where a branch began: at the remote's default branch, the session's base or the upstream", async () => {
+  await git('checkout', '--quiet', '-b', 'work');
   await git('commit', '--quiet', '--allow-empty', '--message=base');
   const clone = path.join(dir(), 'clone');
   await git('clone', '--quiet', root(), clone);
   const inClone = (...args: string[]) => runGitStrict(clone, args);
   const head = async () => (await inClone('rev-parse', 'HEAD')).trim();
   const bases = () =>
-    Promise.all(['', 'main', 'origin/main', 'gone', '--all'].map((ref) => service.resolveMergeBase(clone, ref)));
+    Promise.all(['', 'work', 'origin/work', 'gone', '--all'].map((ref) => service.resolveMergeBase(clone, ref)));
 
   const pushed = await head();
   await inClone('commit', '--quiet', '--allow-empty', '--message=mine');
@@ -389,10 +391,24 @@ it("finds where a branch began: at the remote's default branch, the session's ba
   await inClone('remote', 'set-head', 'origin', '--delete');
   expect(await bases()).toEqual([pushed, pushed, pushed, 'HEAD~', 'HEAD~']);
 
-  const main = await head();
+  const work = await head();
   await inClone('checkout', '--quiet', '--detach');
   await inClone('commit', '--quiet', '--allow-empty', '--message=more');
-  expect(await bases()).toEqual(['HEAD~', main, pushed, 'HEAD~', 'HEAD~']);
+  expect(await bases()).toEqual(['HEAD~', work, pushed, 'HEAD~', 'HEAD~']);
+});
+
+it.each(['main', 'develop', 'release/1.2'])('finds where a branch of a fork left the original %s', async (shared) => {
+  await git('commit', '--quiet', '--allow-empty', '--message=old');
+  const fork = path.join(dir(), 'fork');
+  await git('clone', '--quiet', root(), fork);
+  const inFork = (...args: string[]) => runGitStrict(fork, args);
+  await git('checkout', '--quiet', '-B', shared);
+  await git('commit', '--quiet', '--allow-empty', '--message=theirs');
+  await inFork('remote', 'add', 'ada', root());
+  await inFork('fetch', '--quiet', 'ada');
+  await inFork('checkout', '--quiet', '-b', 'fix', `ada/${shared}`);
+  await inFork('commit', '--quiet', '--allow-empty', '--message=mine');
+  expect(await service.resolveMergeBase(fork)).toBe((await git('rev-parse', 'HEAD')).trim());
 });
 
 it.each(['sha1', 'sha256'])(
@@ -410,6 +426,8 @@ it.each(['sha1', 'sha256'])(
       write(name, 'one\n');
       await commit(name);
     }
+    // As after a push.
+    await git('update-ref', 'refs/remotes/origin/main', 'HEAD');
     expect(await session(root())).toEqual([2, ['a/a.txt b/a.txt', 'a/b.txt b/b.txt']]);
     const clone = path.join(dir(), 'clone');
     await git('clone', '--quiet', root(), clone);

@@ -61,6 +61,17 @@ const DIFF = [
  */
 const WITHOUT_LARGE_FILES = ['-c', `core.bigFileThreshold=${MAX_TEXT_SIZE}`];
 
+/**
+ * What teams merge into: the origin's default branch, and branches with the usual names on any remote. In a fork, the
+ * origin's own is often old, and a team with "develop" merges into "main" only for a release.
+ */
+const SHARED_BRANCHES = [
+  'refs/remotes/origin/HEAD',
+  ...['main', 'master', 'trunk', 'develop', 'dev', 'release/*', 'release-[v0-9]*'].map(
+    (name) => `refs/remotes/*/${name}`,
+  ),
+];
+
 /** Git would treat such a name as an option. */
 const isOption = (ref: string): boolean => ref.startsWith('-');
 
@@ -177,14 +188,20 @@ export class GitService {
   }
 
   /**
-   * Returns the commit where the branch left the origin's default branch. If git doesn't know which branch that is, the
-   * session's base takes its place, or the upstream branch if the session works on its base itself. The base of a
-   * session that began before the first commit is an empty tree.
+   * Returns the latest commit that the branch shares with one of `SHARED_BRANCHES`. If there is none, the session's base
+   * takes its place, or the upstream branch if the session works on its base itself. The base of a session that began
+   * before the first commit is an empty tree, unless the agent has cloned a repository. Only a clone creates the first
+   * of these branches, while a push creates the others.
    */
   async resolveMergeBase(cwd: string, baseRef = ''): Promise<string> {
-    const find = (ref: string) => askLine(cwd, 'merge-base', 'HEAD', ref);
-    const origin = await find('origin/HEAD');
-    if (origin || isOption(baseRef)) return origin ?? FALLBACK_MERGE_BASE;
+    const find = (...refs: string[]) => askLine(cwd, 'merge-base', 'HEAD', ...refs);
+    const refs = SHARED_BRANCHES.slice(0, baseRef === BEFORE_FIRST_COMMIT ? 1 : undefined);
+    const shared = await askLine(cwd, 'for-each-ref', '--format=%(objectname)', ...refs);
+    // Unlike `merge-base` alone, this doesn't search the history for the beginning of each old release.
+    const own = shared && (await ask(cwd, 'rev-list', '--boundary', 'HEAD', '--not', ...shared.split('\n')));
+    const forks = own === '' ? ['HEAD'] : own?.match(/(?<=^-)\w+/gm);
+    const fork = forks && (await find(...forks));
+    if (fork || isOption(baseRef)) return fork || FALLBACK_MERGE_BASE;
     const isCheckedOut = ['', 'HEAD', await this.currentBranch(cwd)].includes(baseRef);
     const base = baseRef === BEFORE_FIRST_COMMIT ? emptyTree(cwd) : find(isCheckedOut ? '@{upstream}' : baseRef);
     return (await base) ?? FALLBACK_MERGE_BASE;
@@ -198,16 +215,11 @@ export class GitService {
     return Number(await askLine(cwd, 'rev-list', '--count', `${start}..HEAD`, '--')) || 0;
   }
 
+  /** Counts the commits that would be lost with the worktree. A branch stays in the repository, pushed or not. */
   async unpushedInfo(cwd: string): Promise<UnpushedInfo> {
     if (!(await this.isRepo(cwd))) return { ahead: 0, hasUpstream: true };
-    const isDetached = (await this.currentBranch(cwd)) === 'HEAD';
-    const count = (...commits: string[]) => askLine(cwd, 'rev-list', '--count', ...commits, '--');
-    // No commit is in both numbers, because the second one leaves out what is on a branch.
-    const [onBranch, onNone] = await Promise.all([
-      isDetached ? '0' : count('@{upstream}..HEAD'),
-      count(...(await commitsWithoutBranch(cwd))),
-    ]);
-    return { ahead: Number(onBranch) + Number(onNone), hasUpstream: onBranch !== null && onNone !== null };
+    const lost = await askLine(cwd, 'rev-list', '--count', ...(await commitsWithoutBranch(cwd)), '--');
+    return { ahead: Number(lost), hasUpstream: lost !== null };
   }
 
   async log(cwd: string, limit = 20): Promise<GitLogEntry[]> {

@@ -4,10 +4,8 @@ import path from 'node:path';
 import { errorMessage, isEnoent } from '@/main/core/errors';
 import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { RepoInfo } from '@/shared/types/git';
-import { localBranchesByUpstream } from '@/shared/utils/gitRefs';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
-import { ask, askLine, listRefs, QUERY, QUERY_OPTIONS } from './askGit';
-import { BRANCH_FORMAT, parseBranchUpstreams } from './gitOutput';
+import { ask, QUERY, QUERY_OPTIONS } from './askGit';
 import { gitFailure, runGit, runGitStrict } from './runGit';
 
 const NO_REPOSITORY: RepoInfo = { isRepo: false, branch: '', prefix: '' };
@@ -20,7 +18,7 @@ export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
     const [isInside, prefix = '', branch = ''] = result.stdout.split('\n');
     const isRepo = isInside === 'true';
     if (result.exitCode === 0) {
-      const worktreeProblem = prefix === '' ? undefined : await findWorktreeProblem(cwd, branch);
+      const worktreeProblem = prefix === '' ? undefined : await findWorktreeProblem(cwd);
       return { isRepo, branch, prefix, ...(worktreeProblem && { worktreeProblem }) };
     }
     if (!isInside) throw new Error(gitFailure(result, 'rev-parse'));
@@ -36,16 +34,10 @@ export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
   }
 }
 
-async function findWorktreeProblem(cwd: string, branch: string): Promise<string | undefined> {
+async function findWorktreeProblem(cwd: string): Promise<string | undefined> {
   // Git lists only the folder's own content here.
-  const isMissingIn = async (ref: string) => (await ask(cwd, 'ls-tree', '--name-only', ref)) === '';
-  if (await isMissingIn('HEAD')) return "This folder isn't committed on the current branch.";
-  const upstream = await askLine(cwd, 'rev-parse', '--abbrev-ref', '@{upstream}');
-  if (!upstream || !(await isMissingIn(`refs/remotes/${upstream}`))) return undefined;
-  // Worktrees start from that remote branch, unless it belongs to another local one.
-  const list = await listRefs(cwd, 'refs/heads', BRANCH_FORMAT);
-  const startsThere = localBranchesByUpstream(parseBranchUpstreams(list ?? '')).get(upstream) === branch;
-  return startsThere ? "This folder hasn't been pushed yet." : undefined;
+  const content = await ask(cwd, 'ls-tree', '--name-only', 'HEAD');
+  return content === '' ? "This folder isn't committed on the current branch." : undefined;
 }
 
 /**

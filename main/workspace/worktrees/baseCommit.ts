@@ -86,8 +86,11 @@ async function fetchBaseRef(repoPath: string, baseRef: string, timeoutMs: number
   // With a short name, git would prefer a tag to the branch.
   const fullName = `refs/heads/${branch}`;
   let result = await fetchFrom(fullName);
+  if (result.exitCode === 0) return;
   // If the remote has no such branch, git's message names it, in any language. It may be a tag or a pull request. Through
   // the local "origin/HEAD", git would overwrite the branch that it refers to.
-  if (result.exitCode !== 0 && result.stderr.includes(fullName) && branch !== 'HEAD') result = await fetchFrom(branch);
-  if (result.exitCode !== 0) throw fail(result.stderr.trim() || `exit ${result.exitCode}`);
+  const isMissing = result.stderr.includes(fullName);
+  if (isMissing && branch !== 'HEAD') result = await fetchFrom(branch);
+  // A branch that was deleted there, usually after its merge, may still be known here.
+  if (result.exitCode !== 0 && !isMissing) throw fail(result.stderr.trim() || `exit ${result.exitCode}`);
 }

@@ -180,17 +180,20 @@ it("starts at the remote's current commit, and names a branch that it cannot fet
   await git('push', '--quiet', remote, 'feature/local:refs/tags/v1');
   for (const id of ['s4', 's5']) expect(await subject(id, 'origin/v1')).toBe('later\n');
 
-  await expect(start('s6', 'none')).rejects.toThrow('base ref "none" was not found locally or on its remote');
-  await expect(start('s6', '--all')).rejects.toThrow('base ref "--all" was not found');
-  await expect(start('s6', 'origin/none')).rejects.toThrow(/^failed to fetch origin\/none: .*none/);
+  await git('push', '--quiet', remote, '--delete', 'later');
+  expect(await subject('s6', 'origin/later')).toBe('later\n');
+
+  await expect(start('s7', 'none')).rejects.toThrow('base ref "none" was not found locally or on its remote');
+  await expect(start('s7', '--all')).rejects.toThrow('base ref "--all" was not found');
+  await expect(start('s7', 'origin/none')).rejects.toThrow('base ref "origin/none" was not found');
   await git('config', 'remote.origin.url', 'ext::sleep 1000');
   await git('config', 'protocol.ext.allow', 'always');
-  await expect(start('s6', 'origin/main', 100)).rejects.toThrow(
+  await expect(start('s7', 'origin/main', 100)).rejects.toThrow(
     /^failed to fetch origin\/main: .* timed out after 100ms$/,
   );
   await git('checkout', '--quiet', '--orphan', 'empty');
-  await expect(start('s6', 'empty')).rejects.toThrow('repository has no commits yet');
-  expect(fs.readdirSync(anchor()).sort()).toEqual(['s1', 's2', 's3', 's4', 's5']);
+  await expect(start('s7', 'empty')).rejects.toThrow('repository has no commits yet');
+  expect(fs.readdirSync(anchor()).sort()).toEqual(['s1', 's2', 's3', 's4', 's5', 's6']);
   expect(fs.readdirSync(path.join(root(), '.git')).filter((name) => name.endsWith('.lock'))).toEqual([]);
 });
 

@@ -5,26 +5,36 @@ import { buildBranchLists, buildMechanicsMessage, buildRemoteMechanicsMessage } 
 const reply: BranchesInfo = {
   current: 'main',
   detached: false,
-  branches: ['main-copy', 'main', 'fix', 'feature', 'on-main', 'constructor'],
-  // The last one follows a local branch.
-  upstreamByBranch: { 'main-copy': 'origin/main', main: 'origin/main', fix: 'origin/bug-7', 'on-main': 'main' },
-  driftByBranch: { fix: { ahead: 2, behind: 0 } },
-  remoteBranches: ['origin/main', 'origin/bug-7', 'origin/release/1'],
+  branches: ['main-copy', 'main', 'fix', 'feature', 'on-main', 'constructor', 'unpushed', 'team/pushed'],
+  upstreamByBranch: {
+    'main-copy': 'origin/main',
+    main: 'origin/main',
+    fix: 'origin/bug-7',
+    'on-main': 'main',
+    unpushed: 'origin/unpushed',
+    'team/pushed': 'origin/team/pushed',
+  },
+  driftByBranch: { main: { ahead: 0, behind: 3 }, unpushed: { ahead: 1, behind: 1 } },
+  remoteBranches: ['origin/main', 'origin/bug-7', 'origin/release/1', 'origin/unpushed', 'origin/team/pushed'],
 };
 const { options, current } = buildBranchLists(reply);
 
-it('lists each remote branch only once, and starts from the remote version of a local branch', () => {
-  expect(current).toBe('origin/main');
-  expect(options.map(({ id, label }) => `${label}: ${id}`)).toEqual([
+it('starts from the remote version of a local branch, but only if that contains all its commits', () => {
+  expect(current).toBe('main');
+  expect(options.map(({ id, start }) => `${id}: ${start}`)).toEqual([
     'main-copy: main-copy',
     'main: origin/main',
-    'fix: origin/bug-7',
+    'fix: fix',
     'feature: feature',
     'on-main: on-main',
     'constructor: constructor',
+    'unpushed: unpushed',
+    'team/pushed: origin/team/pushed',
+    'origin/bug-7: origin/bug-7',
     'origin/release/1: origin/release/1',
+    'origin/unpushed: origin/unpushed',
   ]);
-  expect(options.filter(({ drift }) => drift).map(({ label }) => label)).toEqual(['fix']);
+  expect(options.filter(({ drift }) => drift).map(({ label }) => label)).toEqual(['main', 'unpushed']);
   expect(buildBranchLists({ ...reply, current: '' }).current).toBe('HEAD');
 });
 
@@ -36,8 +46,11 @@ const created = (name: string, ref: string) =>
   `A local ${name} branch is created from ${ref} and checked out in your project folder.`;
 
 it.each([
-  ['origin/main', worktree('origin/main, fetched fresh'), checkedOut('main')],
-  ['origin/bug-7', worktree('origin/bug-7, fetched fresh'), checkedOut('fix')],
+  ['main', worktree('origin/main, fetched fresh'), checkedOut('main')],
+  ['team/pushed', worktree('origin/team/pushed, fetched fresh'), checkedOut('team/pushed')],
+  ['origin/bug-7', worktree('origin/bug-7, fetched fresh'), created('bug-7', 'origin/bug-7')],
+  ['fix', worktree('your local fix'), checkedOut('fix')],
+  ['origin/unpushed', worktree('origin/unpushed, fetched fresh'), checkedOut('unpushed')],
   ['main-copy', worktree('your local main-copy'), checkedOut('main-copy')],
   ['origin/release/1', worktree('origin/release/1, fetched fresh'), created('release/1', 'origin/release/1')],
   ['gone', worktree('your local gone'), checkedOut('gone')],

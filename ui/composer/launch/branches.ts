@@ -1,7 +1,7 @@
 // The branches from which a new code session can start, and explanations of what each choice does.
 import { useQuery } from '@tanstack/react-query';
 import type { BranchDrift, BranchesInfo, RepoInfo } from '@/shared/types/git';
-import { CHECKED_OUT, localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
+import { CHECKED_OUT, parseRemoteRef, worktreeStart } from '@/shared/utils/gitRefs';
 import { REPO_POLL_INTERVAL_MS, repoInfoQuery } from '@/ui/components/workspace/gitQueries';
 import { gitKeys } from '@/ui/components/workspace/queryKeys';
 import { useRepoWatcher } from '@/ui/components/workspace/useRepoWatcher';
@@ -9,33 +9,31 @@ import { ipc } from '@/ui/foundation/ipc';
 import type { SearchableOption } from '@/ui/foundation/kit/SearchableSelect';
 import { queryClient } from '@/ui/foundation/queryClient';
 
-/** `id` is the ref that a session starts from. */
+/** `id` is the name of a local branch or of a remote one. */
 export interface BranchOption extends SearchableOption {
-  /** There is no local branch that follows it. */
+  /** No local branch stands for it. */
   isRemoteOnly: boolean;
+  /** The ref that a worktree starts from. */
+  start: string;
   drift?: BranchDrift;
 }
 
-/** Lists each remote branch only once: as the local branch that follows it, if there is one. */
+/** Leaves out the remote branches that a local one stands for. */
 export function buildBranchLists(reply: BranchesInfo) {
-  const remotes = new Set(reply.remoteBranches);
-  // Only remote upstreams count: a branch that follows another local branch starts from itself.
-  const locals = new Map([...localBranchesByUpstream(reply)].filter(([upstream]) => remotes.has(upstream)));
-  const upstreams = new Map([...locals].map(([upstream, name]) => [name, upstream]));
-  const refOf = (name: string): string => upstreams.get(name) ?? name;
   const drifts = new Map(Object.entries(reply.driftByBranch));
-  const options: BranchOption[] = [
-    ...reply.branches.map((name) => ({
-      id: refOf(name),
-      label: name,
-      isRemoteOnly: false,
-      drift: drifts.get(name),
-    })),
-    ...reply.remoteBranches
-      .filter((name) => !locals.has(name))
-      .map((name) => ({ id: name, label: name, isRemoteOnly: true })),
-  ];
-  return { options, current: refOf(reply.current || CHECKED_OUT) };
+  const locals = reply.branches.map((name) => ({
+    id: name,
+    label: name,
+    isRemoteOnly: false,
+    start: worktreeStart(reply, name),
+    drift: drifts.get(name),
+  }));
+  const starts = new Set(locals.map(({ start }) => start));
+  const remotes = reply.remoteBranches
+    .filter((name) => !starts.has(name))
+    .map((name) => ({ id: name, label: name, isRemoteOnly: true, start: name }));
+  const options: BranchOption[] = [...locals, ...remotes];
+  return { options, current: reply.current || CHECKED_OUT };
 }
 
 const ownWorktree = (start: string): string =>
@@ -54,16 +52,16 @@ export function buildMechanicsMessage(options: readonly BranchOption[], baseRef:
     return ownWorktree('the commit that is checked out in your project folder');
   if (baseRef === CHECKED_OUT) return 'The session runs on whatever is currently checked out in your project folder.';
   const option = options.find(({ id }) => id === baseRef);
-  const label = option?.label ?? baseRef;
-  const remoteBranch = parseRemoteRef(baseRef)?.branch;
+  const remoteBranch = option && !option.isRemoteOnly ? undefined : parseRemoteRef(baseRef)?.branch;
   if (isWorktree) {
-    const isRemote = option ? option.isRemoteOnly || option.id !== option.label : remoteBranch !== undefined;
-    const start = isRemote ? `${baseRef}, fetched fresh` : `your local ${label}`;
-    return ownWorktree(start);
+    const start = option?.start ?? baseRef;
+    const isRemote = remoteBranch !== undefined || start !== baseRef;
+    return ownWorktree(isRemote ? `${start}, fetched fresh` : `your local ${baseRef}`);
   }
-  return remoteBranch !== undefined && (!option || option.isRemoteOnly)
-    ? `A local ${remoteBranch} branch is created from ${baseRef} and checked out in your project folder.`
-    : `${label} is checked out in your project folder, and fast-forwarded to the latest remote version when cleanly possible. Unpushed local commits are kept.`;
+  const local = remoteBranch ?? baseRef;
+  return remoteBranch !== undefined && !options.some(({ id }) => id === local)
+    ? `A local ${local} branch is created from ${baseRef} and checked out in your project folder.`
+    : `${local} is checked out in your project folder, and fast-forwarded to the latest remote version when cleanly possible. Unpushed local commits are kept.`;
 }
 
 function useGitAnswer(cwd: string | undefined): RepoInfo | undefined {

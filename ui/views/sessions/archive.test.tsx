@@ -14,7 +14,7 @@ import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { CodeViewContainer } from '../code/CodeViewContainer';
 import { worktreeWarning } from './worktreeDirt';
 
-const NO_UPSTREAM = 'a branch with no upstream (push state cannot be verified)';
+const UNCOUNTED = 'any uncommitted work (it could not be counted)';
 const dirt = (sessionId: string, fields: Partial<WorktreeDirt> = {}): WorktreeDirt => ({
   sessionId,
   dirtyFiles: 0,
@@ -90,9 +90,8 @@ it('names everything that is lost with the worktrees', () => {
   ).toEqual([
     undefined,
     'Deleting this worktree will destroy 1 unpushed commit.',
-    `Deleting these worktrees will destroy 3 uncommitted files, 1 unpushed commit, ${NO_UPSTREAM}.`,
-    'Deleting these worktrees will destroy 3 uncommitted files, ' +
-      '2 branches with no upstream (push state cannot be verified).',
+    `Deleting these worktrees will destroy 3 uncommitted files, 1 unpushed commit, ${UNCOUNTED}.`,
+    `Deleting these worktrees will destroy 3 uncommitted files, ${UNCOUNTED}.`,
   ]);
 });
 
@@ -149,7 +148,7 @@ it('warns about a worktree that could not be checked', async () => {
   check = () => Promise.reject(new Error('no git'));
   await show();
   await click(button('Delete old'));
-  expect(await warning()).toBe(`Deleting this worktree will destroy ${NO_UPSTREAM}.`);
+  expect(await warning()).toBe(`Deleting this worktree will destroy ${UNCOUNTED}.`);
 });
 
 it('clears the archive with a choice for each worktree, and checks 500 at a time', async () => {

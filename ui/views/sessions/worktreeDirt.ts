@@ -10,7 +10,7 @@ const MAX_CHECKED_SESSIONS = 500;
 
 const NO_DIRT: readonly WorktreeDirt[] = [];
 
-/** Used if a worktree can't be checked. It may contain unsaved work, so warn as if its branch had no upstream. */
+/** Used if a worktree can't be checked. It may contain unsaved work. */
 const unknownDirt = (sessionId: string): WorktreeDirt => ({
   sessionId,
   dirtyFiles: 0,
@@ -41,12 +41,6 @@ export function useWorktreeDirt(sessions: readonly SessionMeta[]) {
 
 const loss = (count: number, noun: string): string | false => count > 0 && counted(count, noun);
 
-function noUpstreamClause(dirt: readonly WorktreeDirt[]): string | false {
-  const count = dirt.filter(({ hasUpstream }) => !hasUpstream).length;
-  const branches = count === 1 ? 'a branch' : `${count} branches`;
-  return count > 0 && `${branches} with no upstream (push state cannot be verified)`;
-}
-
 /** Returns undefined if nothing would be lost. `deleted` is what the user is about to delete. */
 export function worktreeWarning(
   dirt: readonly WorktreeDirt[],
@@ -57,7 +51,8 @@ export function worktreeWarning(
   const losses = [
     loss(sum('dirtyFiles'), 'uncommitted file'),
     loss(sum('unpushedCommits'), 'unpushed commit'),
-    noUpstreamClause(dirt),
+    // For example, git can't read the worktrees of a repository that was moved.
+    dirt.some(({ hasUpstream }) => !hasUpstream) && 'any uncommitted work (it could not be counted)',
   ];
   return `Deleting ${deleted} will destroy ${losses.filter(Boolean).join(', ')}.`;
 }
