@@ -287,6 +287,7 @@ describe('attaching a file', () => {
     expect(await attach(file, 'short')).toEqual({ path: file, content: 'short' });
     const late = await attach(file, Buffer.from(`${'x'.repeat(9000)} 12 \x80`, 'latin1'));
     expect(late.content).toMatch(/x 12 €$/);
+    expect((await attach(file, `${'x'.repeat(8191)}é`)).content).toMatch(/xé$/);
     expect(await attach(file, 'a\nb\nc\nd'.padEnd(500_000, '\n'), 2, 3)).toEqual({
       path: file,
       startLine: 2,

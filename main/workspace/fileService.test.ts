@@ -58,6 +58,13 @@ describe('the text of a file', () => {
   it('is decoded from UTF-8 even if one of its characters is damaged', async () => {
     write('cut.log', Buffer.concat([Buffer.from('Größe 🎉').subarray(0, -1), Buffer.from('\nMünchen\n')]));
     expect(await service.readFile(cwd, 'cut.log')).toMatchObject({ content: 'Größe \uFFFD\nMünchen\n' });
+    const author = Buffer.from('// J\xF6rg, 1998\n'.padEnd(9000), 'latin1');
+    write('mixed.c', Buffer.concat([author, Buffer.from('Größe: 3 €')]));
+    const { content } = await service.readFile(cwd, 'mixed.c');
+    expect(content).toMatch(/^\/\/ J\uFFFDrg, 1998\n +Größe: 3 €$/);
+    // Another program has already replaced this text's only special characters.
+    write('replaced.txt', 'Gr\uFFFD\uFFFDe');
+    expect(await service.readFile(cwd, 'replaced.txt')).toMatchObject({ content: 'Gr\uFFFD\uFFFDe' });
   });
 
   it.each([

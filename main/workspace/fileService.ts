@@ -16,8 +16,9 @@ import {
   type ImageReadResult,
 } from '@/shared/types/files';
 import { expandHomeAnchor, markRelative } from '@/shared/utils/filePaths';
+import { isTextMimeType } from '@/shared/utils/mimeTypes';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
-import { decodeText, detectEncoding, detectMimeType, readFileHead, readFileMimeType, SNIFF_BYTES } from './mimeTypes';
+import { decodeText, detectMimeType, readFileHead, readFileMimeType, SNIFF_BYTES } from './mimeTypes';
 
 /** A file matches by its extension or by its detected type: a renamed document is still a document. */
 interface ByteServingRule {
@@ -75,9 +76,8 @@ export class FileService {
     if (!stats?.isFile()) return { ...unserved, mimeType: null };
     if (stats.size > MAX_TEXT_SIZE) return { ...unserved, mimeType: await readFileMimeType(file) };
     const bytes = await readRegularFile(file, MAX_TEXT_SIZE);
-    const head = bytes.subarray(0, SNIFF_BYTES);
-    const mimeType = await detectMimeType(file, head);
-    if (!(await detectEncoding(head))) return { ...unserved, mimeType };
+    const mimeType = await detectMimeType(file, bytes.subarray(0, SNIFF_BYTES));
+    if (!isTextMimeType(mimeType)) return { ...unserved, mimeType };
     return { path: filePath, ...link, content: decodeText(bytes), truncated: false, size: stats.size, mimeType };
   }
 

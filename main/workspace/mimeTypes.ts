@@ -1,4 +1,5 @@
 // Detects the type of a file: first by its content, then by its name if the content agrees.
+import { isUtf8 } from 'node:buffer';
 import { fileTypeFromBuffer } from 'file-type';
 import mime from 'mime';
 import { readRegularFile } from '@/main/core/openFile';
@@ -11,24 +12,13 @@ export const FALLBACK_BINARY_MIME_TYPE = 'application/octet-stream';
 
 const head = (bytes: Uint8Array): Uint8Array => bytes.subarray(0, SNIFF_BYTES);
 
-/**
- * Decodes the examined part as text. Returns undefined if it isn't valid text. A character that is cut off at the end
- * does no harm.
- */
-function decodeHead(bytes: Uint8Array, encoding: string): string | undefined {
-  try {
-    return new TextDecoder(encoding, { fatal: true }).decode(head(bytes), { stream: true });
-  } catch {
-    return undefined;
-  }
-}
-
 /** Whether most special characters are valid. A few may be damaged, for example where a program has cut off a line. */
-function isUtf8(bytes: Uint8Array): boolean {
-  const isCut = bytes.length >= SNIFF_BYTES;
-  const special = new TextDecoder().decode(head(bytes), { stream: isCut }).match(/[^\0-\x7F]/g) ?? [];
-  const damaged = special.filter((character) => character === REPLACEMENT_CHARACTER).length;
-  return damaged === 0 || damaged < special.length / 2;
+function isMostlyUtf8(bytes: Uint8Array): boolean {
+  if (isUtf8(bytes)) return true;
+  // The examined part of a file can end within a character.
+  const text = new TextDecoder().decode(bytes, { stream: bytes.length === SNIFF_BYTES });
+  const special = text.replace(/[\0-\x7F]+/g, '');
+  return special === '' || special.replaceAll(REPLACEMENT_CHARACTER, '').length > special.length / 2;
 }
 
 type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252';
@@ -37,28 +27,50 @@ type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252';
 const CONTROL_CHARACTER = /[\0-\x08\x0E-\x19\x1C-\x1F]/;
 
 /**
- * Spreadsheets and older programs also write other encodings than UTF-8. Without a byte order mark, those are read as
- * Windows-1252.
+ * Returns undefined if the bytes are not text. Spreadsheets and older programs also write other encodings than UTF-8.
+ * Without a byte order mark, those are read as Windows-1252.
  */
 function guessEncoding(bytes: Uint8Array): TextEncoding | undefined {
   const mark = Buffer.from(bytes.subarray(0, 2)).toString('hex');
   const marked = mark === 'fffe' ? 'utf-16le' : mark === 'feff' ? 'utf-16be' : undefined;
-  if (!marked && !head(bytes).includes(0) && isUtf8(bytes)) return 'utf-8';
+  if (!marked && !head(bytes).includes(0) && isMostlyUtf8(bytes)) return 'utf-8';
   const encoding = marked ?? 'windows-1252';
-  const text = decodeHead(bytes, encoding);
-  return text === undefined || CONTROL_CHARACTER.test(text) ? undefined : encoding;
+  return CONTROL_CHARACTER.test(new TextDecoder(encoding).decode(head(bytes))) ? undefined : encoding;
 }
 
 /** Decodes the bytes in the encoding that they seem to have. Bytes that are not text are read as UTF-8. */
 export function decodeText(bytes: Buffer): string {
-  // Up to its first "é" or "€", a text looks the same in UTF-8 and Windows-1252.
-  const beforeOthers = bytes.findIndex((byte) => byte > 0x7f);
-  const encoding = guessEncoding(bytes.subarray(Math.max(0, beforeOthers))) ?? 'utf-8';
+  const encoding = guessEncoding(bytes) ?? 'utf-8';
   // `TextDecoder` would drop the byte order mark of a UTF-8 text, which a comparison needs.
-  if (encoding === 'utf-8') return bytes.toString('utf8');
+  return encoding === 'utf-8' ? bytes.toString('utf8') : decodeAs(encoding, bytes);
+}
+
+function decodeAs(encoding: TextEncoding, bytes: Buffer): string {
   const decoder = new TextDecoder(encoding);
   // Without `stream`, some versions of Node.js read Windows-1252 as Latin-1, which has no "€".
   return decoder.decode(bytes, { stream: true }) + decoder.decode();
+}
+
+/**
+ * Encodes the new text of a file in the encoding in which `decodeText` reads the old one. Windows-1252 has a character
+ * for every byte, so what doesn't change keeps its bytes, even if they are Shift-JIS or another unknown encoding.
+ */
+export function encodeText(text: string, old: Buffer): Buffer {
+  const encoding = guessEncoding(old) ?? 'utf-8';
+  if (encoding === 'utf-8') return Buffer.from(text);
+  if (encoding !== 'windows-1252') {
+    const bytes = Buffer.from(`\uFEFF${text}`, 'utf16le');
+    return encoding === 'utf-16le' ? bytes : bytes.swap16();
+  }
+  const characters = decodeAs(encoding, Buffer.from(Array.from({ length: 256 }, (_, byte) => byte)));
+  const latin1 = text.replace(/[^\0-\x7F\xA0-\xFF]/gu, (character) => {
+    const byte = characters.indexOf(character);
+    if (byte >= 0) return String.fromCharCode(byte);
+    throw new Error(
+      `This file isn't in UTF-8, so “${character}” would damage it. Convert the file first, or omit this.`,
+    );
+  });
+  return Buffer.from(latin1, 'latin1');
 }
 
 const readsAsText = (bytes: Uint8Array): boolean => guessEncoding(bytes) !== undefined;
@@ -77,12 +89,9 @@ export async function sniffBinaryMimeType(bytes: Uint8Array): Promise<string | u
   return readsAsText(bytes) && !UNREADABLE_TEXT.includes(found.mime) ? undefined : found.mime;
 }
 
-/** Returns undefined if the file is not text. */
-export const detectEncoding = async (bytes: Uint8Array): Promise<TextEncoding | undefined> =>
-  (await sniffBinaryMimeType(bytes)) ? undefined : guessEncoding(bytes);
-
 /** Whether the bytes are anything other than UTF-8 text, which every program can read. */
-export const isBinaryFile = async (bytes: Uint8Array): Promise<boolean> => (await detectEncoding(bytes)) !== 'utf-8';
+export const isBinaryFile = async (bytes: Uint8Array): Promise<boolean> =>
+  guessEncoding(head(bytes)) !== 'utf-8' || (await sniffBinaryMimeType(bytes)) !== undefined;
 
 export async function detectMimeType(file: string, bytes: Uint8Array): Promise<string> {
   const sniffed = await sniffBinaryMimeType(bytes);

@@ -162,6 +162,24 @@ describe('files', () => {
     expect(await handler.onReadFile('acp-1', 'old.txt', 2)).toEqual({ content: 'Größe\n' });
   });
 
+  it.each([
+    ['Shift-JIS', (text: string) => Buffer.concat([Buffer.from('8be08a7a', 'hex'), Buffer.from(text)])],
+    ['UTF-16', (text: string) => Buffer.from(`\uFEFF金額${text}`, 'utf16le')],
+  ])('leaves a file in %s as it is, except for what the agent changes', async (_, encode) => {
+    const file = path.join(cwd, 'old.c');
+    writeFileSync(file, encode(' = 1'));
+    const { content } = await handler.onReadFile('acp-1', 'old.c');
+    await handler.onWriteFile('acp-1', 'old.c', content.replace('1', '2'));
+    expect(readFileSync(file)).toEqual(encode(' = 2'));
+  });
+
+  it('refuses a character that the encoding of the file lacks', async () => {
+    writeFileSync(path.join(cwd, 'old.txt'), 'Größe', 'latin1');
+    await handler.onWriteFile('acp-1', 'old.txt', 'Größe: 3 €');
+    await expect(handler.onWriteFile('acp-1', 'old.txt', 'Größe → 3 €')).rejects.toThrow('“→” would damage it');
+    expect(await handler.onReadFile('acp-1', 'old.txt')).toEqual({ content: 'Größe: 3 €' });
+  });
+
   it('returns some lines of a file that is too large to be sent as a whole', async () => {
     const line = `${'a'.repeat(1023)}\n`;
     writeFileSync(path.join(cwd, 'large.log'), `${line.repeat(11 * 1024)}the last`);

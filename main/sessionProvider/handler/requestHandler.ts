@@ -4,8 +4,9 @@ import type { PermissionOption } from '@agentclientprotocol/sdk';
 import { requireResponsive, requireResponsiveFile } from '@/main/core/responsiveFolder';
 import { readLineRange } from '@/main/core/lineRange';
 import { createLogger } from '@/main/core/logging';
+import { readRegularFile } from '@/main/core/openFile';
 import { findPlainDocument } from '@/main/core/openLink';
-import { decodeText } from '@/main/workspace/mimeTypes';
+import { decodeText, encodeText } from '@/main/workspace/mimeTypes';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { permissionToolName } from '@/shared/tools/toolNames';
@@ -69,7 +70,8 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
 
     async onWriteFile(sessionId, file, content) {
       const target = await resolvePath(sessionId, file, true);
-      await host.fs.writeFile(target, Buffer.from(content, 'utf8'));
+      const old = await readRegularFile(target, MAX_ANSWER_BYTES).catch(() => Buffer.alloc(0));
+      await host.fs.writeFile(target, encodeText(content, old));
       const document = await findPlainDocument(target).catch(() => null);
       if (document) {
         // Don't wait: some programs return only when the user closes the document.
