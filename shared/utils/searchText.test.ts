@@ -4,6 +4,9 @@ import { makeSnippet, normalizeSearchText, phraseRegExp } from './searchText';
 it.each([
   ["l'écluse", 'À L’ÉCLUSE'],
   ['don’t', "I don't"],
+  ['فواتير', 'كل الفواتير'],
+  ['סכום', 'את הסכום'],
+  ['ışık', 'IŞIK'],
 ])('finds %j in %j', (typed, text) => expect(phraseRegExp(typed).test(normalizeSearchText(text))).toBe(true));
 
 describe('a snippet', () => {
@@ -25,6 +28,10 @@ describe('a snippet', () => {
   it.each([
     ['Type **go on** or `npm test`.', 'Type go on or npm test.'],
     ['## **Go** on\n\n*Now* or **`later`**!', 'Go on Now or later!'],
+    [
+      'Go on:\n\n| Crane | Lifts |\n|---|---:|\n| **Old** | 86 |\n| New | 7 |',
+      'Go on: | Crane | Lifts | Old | 86 | New | 7 |',
+    ],
     ['**Go on**: 这是**重点**内容', 'Go on: 这是重点内容'],
     ['Go on with snake_case_names, __init__.py and ~/_a_/b', undefined],
     ['Go on: 2 * 3 * 4, 2**3**4, f(*a, **b), SELECT * or count(*)', undefined],

@@ -8,7 +8,12 @@ const ASCII = /^[\0-\x7f]*$/;
 export function normalizeSearchText(value: string): string {
   const lower = value.toLowerCase();
   if (ASCII.test(lower)) return lower;
-  return value.normalize('NFC').toLowerCase().replaceAll('i\u0307', 'i').replaceAll('’', "'").normalize('NFC');
+  return value
+    .normalize('NFC')
+    .toLowerCase()
+    .replace(/i\u0307|ı/g, 'i')
+    .replaceAll('’', "'")
+    .normalize('NFC');
 }
 
 const escapeRegExp = (value: string): string => value.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
@@ -19,11 +24,13 @@ const phraseWords = (text: string): string[] => text.split(/\s+/).filter(Boolean
 export const phraseSource = (text: string): string => phraseWords(text).map(escapeRegExp).join('\\s+');
 
 /**
- * Scripts in which a word has no space on either side, or has endings attached to it, as in Korean. Such a word also
- * matches inside longer text, and a word of another script may be right next to it. The script extensions (`scx`) add
- * characters that several scripts share, such as "ー", with which many Japanese words end.
+ * Scripts in which a word has no space on either side, or has other words attached to it, such as endings in Korean and
+ * the article in Arabic and Hebrew. Such a word also matches inside longer text, and a word of another script may be right
+ * next to it. The script extensions (`scx`) add characters that several scripts share, such as "ー", with which many
+ * Japanese words end.
  */
-const CONTINUOUS = '[\\p{scx=Han}\\p{scx=Hiragana}\\p{Script=Katakana}\\p{scx=Hangul}\\p{Script=Thai}]';
+const CONTINUOUS =
+  '[\\p{scx=Han}\\p{scx=Hiragana}\\p{Script=Katakana}\\p{scx=Hangul}\\p{Script=Thai}\\p{Script=Arabic}\\p{Script=Hebrew}]';
 const CONTINUOUS_SCRIPT = new RegExp(`^${CONTINUOUS}$`, 'u');
 
 /** Source of a pattern for the characters that would continue a word which begins or ends with `edge`. */
@@ -94,16 +101,19 @@ const INLINE_CODE = /`([^`\n]+)`/;
 const HEADING_SIGN = /(?<=(?:^|\n)\uFFFF*)#{1,6} /;
 /** Bold or italic text, but not what is between the asterisks of formulas, file patterns or arguments. */
 const EMPHASIS = /(?<![\w*/])(?<sign>\*\*?)(?![\s/.,;:)])([^*]+)(?<![\s/(])\k<sign>(?![\w*/])/;
+/** The end of a table's row, with the line below the header, and the beginning of the next row. */
+const ROW_END = /\|[ \t]*\n(?:\|[-:| ]+\|[ \t]*\n)?\|/;
 const MARKDOWN = new RegExp(
-  [CODE_BLOCK, INLINE_CODE, HEADING_SIGN, EMPHASIS].map(({ source }) => source).join('|'),
+  [CODE_BLOCK, INLINE_CODE, HEADING_SIGN, EMPHASIS, ROW_END].map(({ source }) => source).join('|'),
   'g',
 );
 
 /** Removes the signs that a rendered message doesn't show. Code blocks stay unchanged. */
 const withoutMarkdown = (text: string): string =>
-  text.replace(MARKDOWN, (found: string, code?: string, _sign?: string, emphasized = '') =>
-    found.startsWith('```') ? found : (code ?? withoutMarkdown(emphasized)),
-  );
+  text.replace(MARKDOWN, (found: string, code?: string, _sign?: string, emphasized = '') => {
+    if (found.startsWith('|')) return '|';
+    return found.startsWith('```') ? found : (code ?? withoutMarkdown(emphasized));
+  });
 
 /**
  * Returns one line of text around the match of the first pattern that is found, or the start of the text. The patterns

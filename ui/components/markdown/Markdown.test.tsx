@@ -24,6 +24,7 @@ it.each([
   ['5~7 mm or 8~9 mm, ~~not~~ 10', '5~7 mm or 8~9 mm, not 10'],
   ['**W**ord, w**or**d, 这是*重点*内容', 'Word, word, 这是重点内容'],
   ['これは**「重要」**です。**次に**進みます。한국어**(KR)**는', 'これは「重要」です。次に進みます。한국어(KR)는'],
+  ['打开**http://a.b:80**。看http://a.b，再点**登录**', '打开http://a.b:80。看http://a.b，再点登录'],
 ])('shows %s', (source, expected) => expect(textOf(source)).toBe(expected));
 
 it('truncates text that is too long, and says so', () => {
@@ -47,6 +48,24 @@ it('opens only safe links, with the operating system', () => {
   expect(['web', 'part', 'script', 'app'].filter(click)).toEqual(['part']);
   expect(openUrl.mock.calls).toEqual([['https://a.b/c']]);
   expect(screen.getByText('script').getAttribute('href')).toBe('');
+});
+
+it.each([
+  ['“https://a.b/c”, „https://a.b/d“', 'https://a.b/c', 'https://a.b/d'],
+  ['前端：http://a.b:80，后端：http://a.b:81。', 'http://a.b:80', 'http://a.b:81'],
+  ['（https://a.b/c）とhttps://a.b/dを開く', 'https://a.b/c', 'https://a.b/d'],
+  ['문서(https://a.b/c)는 http://a.b:80에서', 'https://a.b/c', 'http://a.b:80'],
+  ['{"url":"https://a.b/c","id":1} (www.a.b/d_(e)).', 'https://a.b/c', 'http://www.a.b/d_(e)'],
+  ['请访问 www.a.b/c。或 www.a.b/d，谢谢', 'http://www.a.b/c', 'http://www.a.b/d'],
+  ['(https://a.b/?t=(from:(d:1),to:(d:2))&x=1)', 'https://a.b/?t=(from:(d:1),to:(d:2))&x=1'],
+  ['https://a.b/$$中文/C_言語/Größe–ß.', 'https://a.b/$$中文/C_言語/Größe–ß'],
+])('finds the end of each address in replies and prompts such as %s', (source, ...addresses) => {
+  for (const typed of [false, true]) {
+    const { container } = render(<Markdown typed={typed}>{source}</Markdown>);
+    expect(container.textContent).toBe(source);
+    const links = [...container.querySelectorAll('a')];
+    expect(links.map((link) => decodeURI(link.getAttribute('href')!))).toEqual(addresses);
+  }
 });
 
 it('scrolls to a heading when its link in a table of contents is clicked', () => {
@@ -141,6 +160,17 @@ it('lets a caller render an element itself, and passes the whole element', () =>
   expect(screen.getByText('4 cells')).toBeTruthy();
 });
 
+it('shows all text of a table row that has too many cells', () => {
+  const table = '| a | b |\n|---|---|\n| c | `d | e` | f |\n| g |';
+  for (const typed of [false, true]) {
+    const { container } = render(<Markdown typed={typed}>{table}</Markdown>);
+    const cells = [...container.querySelectorAll('td')].map((cell) => cell.textContent);
+    expect(cells.slice(0, 3)).toEqual(['c', '`d | e` | f', 'g']);
+  }
+  const { container } = render(<Markdown>{'| a |\n|---|\n| b | |'}</Markdown>);
+  expect(container.querySelector('td')?.textContent).toBe('b');
+});
+
 const fill = (piece: string, chars = 60_000): string => piece.repeat(chars / piece.length);
 
 it.each([
@@ -162,13 +192,14 @@ it.each([
   warn.mockRestore();
 });
 
-it.each(['**Item**: see [this](https://a.b) and *that*\n', '[12:00] [INFO] some_module.do_it(a_b) ok\n'])(
-  'renders hundreds of lines like %j',
-  (line) => {
-    const { container } = render(<Markdown fadeInWords>{`# Title\n${line.repeat(500)}`}</Markdown>);
-    expect(container.querySelector('h1')?.textContent).toBe('Title');
-  },
-);
+it.each([
+  '**Item**: see [this](https://a.b) and *that*\n',
+  '[12:00] [INFO] some_module.do_it(a_b) ok\n',
+  '{"name":"item","url":"https://a.b/api/items/1","next":"https://a.b/api/items/2"},',
+])('renders hundreds of pieces like %j', (line) => {
+  const { container } = render(<Markdown fadeInWords>{`# Title\n${line.repeat(500)}`}</Markdown>);
+  expect(container.querySelector('h1')?.textContent).toBe('Title');
+});
 
 it.each([fill('a'), fill('a\n')])('does not highlight code that would block the page (%#)', (code) => {
   const { container } = render(<Markdown fadeInWords>{`~~~c\nreturn ${code}\n~~~`}</Markdown>);
@@ -201,15 +232,16 @@ it('renders a heading below a link definition only once', () => expect(textOf('[
 
 it('shows text that the user has typed as it is, except for code and links', () => {
   const paragraphs = [
-    '# comment\nif a:\n    b()',
-    '    # more\n\tc()',
+    '# comment\nif a:\n    b()  ',
+    '\n    # more\n\tc()',
     '12. März\n3. April\n  - [x] done\n* * *',
     'name: x\n---\n[error]: none\n[^a]: none',
-    'src/**/*.ts __init__.py ~/a~ \\d\\. &amp; \\\nls',
+    'src/**/*.ts __init__.py ~/a~ \\d\\. &amp; :key: \\\nls',
     'rows[0](event), vector<std::string>, [a](https://a.b), ![a](b.png)',
     '>100 users\n>>> a',
     'Wie geht`s? Ich hab`s, hab``s.',
     'why?\n<a>\n  <!-- b -->\n  <c/>\n</a>',
+    'const sum: number\n      ~~~\nFound 1 error',
   ];
   const { container } = render(<Markdown typed>{`${paragraphs.join('\n\n')}\n\n1. \`a\` https://a.b`}</Markdown>);
   const shown = [...container.querySelectorAll('p')].map((paragraph) => paragraph.textContent);
@@ -217,19 +249,36 @@ it('shows text that the user has typed as it is, except for code and links', () 
 });
 
 it('ends a typed address before the bracket or quotation mark that closes it, as in a copied e-mail or JSON', () => {
-  const text = 'Track it<https://a.b/c?d=1>, or „https://a.b/e“.\nFrom: Jo <jo@a.b>\n{"url":"https://a.b/f","id":1}';
+  const text = 'Track it<https://a.b/c?d=1>, or „https://a.b/e“.\n{"url":"https://a.b/f","id":1} (www.a.b/g_(h)).';
   const { container } = render(<Markdown typed>{text}</Markdown>);
   expect(container.textContent).toBe(text);
   const addresses = [...container.querySelectorAll('a')].map((link) => link.getAttribute('href'));
-  expect(addresses).toEqual(['https://a.b/c?d=1', 'https://a.b/e', 'mailto:jo@a.b', 'https://a.b/f']);
+  expect(addresses).toEqual(['https://a.b/c?d=1', 'https://a.b/e', 'https://a.b/f', 'http://www.a.b/g_(h)']);
 });
 
-it('finds code that the user has typed behind a number, but keeps quotes and comments as text', () => {
-  const text = 'sql(`\n  SELECT 1\n`)  \n  .run()\n> ```\n> quote\n> ```\n * ```\n * comment\n * ```\n */';
-  const steps = '1. ```\n   code\n   ```\n2. ```\nif a:\n    b()\n```\n3. text';
-  const { container } = render(<Markdown typed>{`${text}\n${steps}`}</Markdown>);
-  const shown = [...container.querySelectorAll('p, pre')].map((block) => block.textContent);
-  expect(shown).toEqual([`${text.replace('  \n', '\n')}\n1.`, 'code', '2.', 'if a:\n    b()', '3. text']);
+it.each([
+  ['1. ```js\n   a\n   ```\n2. ```\nif a:\n    b()\n```\n3. text', '1.', '<a>', '2.', '<if a:\n    b()>', '3. text'],
+  ['```SELECT `a`\nFROM b;```\nWhy?\n```\n  c', '<SELECT `a`\nFROM b;>', 'Why?', '<  c>'],
+  ['Fix this: ```\r\n  a\r\n```\r\nThanks', 'Fix this:', '<  a>', 'Thanks'],
+  ['修复：```js\na\n```\n谢谢', '修复：', '<a>', '谢谢'],
+  ['````md\n```js\na\n```\n````', '<```js\na\n```>'],
+  ['sql(`\n  SELECT 1\n`)  \n  .run()\n> ```\n> quote\n> ```\n * ```\n * comment\n * ```\n */'],
+  ['```a``` b'],
+])('finds the code in the typed text %j', (text, ...blocks) => {
+  const { container } = render(<Markdown typed>{text}</Markdown>);
+  const shown = [...container.querySelectorAll('p, pre')].map(({ tagName, textContent }) =>
+    tagName === 'PRE' ? `<${textContent}>` : textContent,
+  );
+  expect(shown).toEqual(blocks.length > 0 ? blocks : [text]);
+});
+
+it('shows a typed table, with its cells as they were typed', () => {
+  const text = 'Sort:\n| a | b |\n|---|--:|\n| __init__.py | x\\|y |\nby b';
+  const { container } = render(<Markdown typed>{text}</Markdown>);
+  const cells = [...container.querySelectorAll('th, td')].map((cell) => cell.textContent);
+  expect(cells).toEqual(['a', 'b', '__init__.py', 'x\\|y']);
+  const around = [...container.querySelectorAll('p')].map((paragraph) => paragraph.textContent);
+  expect(around).toEqual(['Sort:', 'by b']);
 });
 
 it.each([

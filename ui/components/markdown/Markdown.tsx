@@ -13,12 +13,13 @@ import { WebImage } from './WebImage';
 import { MarkdownLink } from './MarkdownLink';
 import { MarkdownPre } from './MarkdownPre';
 import { MarkdownView } from './markdownView';
-import { separateFences } from './parserExtensions';
 import { createPipeline, type UrlTransform } from './pipeline';
 import { SharedDefinitions } from './sharedDefinitions';
 import { SteppedTree } from './steppedTree';
 import { StreamedTree } from './streamedTree';
+import { parseTyped } from './typedText';
 import { filterUrl } from './urlFilter';
+import { markAddresses } from './webAddresses';
 
 /** The maximum length of the source. If it is longer, the rest is replaced with a notice. */
 export const MAX_MARKDOWN_CHARS = 64_000;
@@ -85,7 +86,8 @@ export function Markdown({
   const id = useId();
   const view = useMemo(() => {
     const shared = new SharedDefinitions();
-    const pipeline = createPipeline(urlTransform, id, typed, imageReferences?.length, shared);
+    const pipeline = createPipeline(urlTransform, id, imageReferences?.length, shared);
+    if (typed) pipeline.parse = parseTyped;
     const pills = imageReferences && { span: makeMarkdownSpan(imageReferences) };
     const whole = new Set(Object.keys(components ?? {}));
     const tree = new (inSteps ? SteppedTree : StreamedTree)(pipeline, shared, whole);
@@ -95,7 +97,7 @@ export function Markdown({
   const box = useRef<HTMLDivElement>(null);
   const isCut = source.length > maxChars;
   const displayed = isCut ? source.slice(0, maxChars) : source;
-  const rendered = view.render(typed ? separateFences(displayed) : displayed, fadeInWords);
+  const rendered = view.render(typed ? displayed : markAddresses(displayed), fadeInWords);
   const [, renderMore] = useReducer((steps: number) => steps + 1, 0);
   useEffect(() => {
     view.notifyShown();
@@ -109,11 +111,7 @@ export function Markdown({
     return () => cancelIdleCallback(step);
   });
   return (
-    <div
-      ref={box}
-      className={clsx('markdown', compact && 'markdown-compact', typed && 'markdown-typed', className)}
-      {...{ [COPY_ROOT_ATTR]: '' }}
-    >
+    <div ref={box} className={clsx('markdown', compact && 'markdown-compact', className)} {...{ [COPY_ROOT_ATTR]: '' }}>
       <KeepSelection box={box}>{rendered ?? <div className="markdown-verbatim">{displayed}</div>}</KeepSelection>
       {isCut && (
         <p className="markdown-cut">

@@ -13,7 +13,7 @@ const newView = () => new MarkdownView(new GrowingTree(pipeline, new Set()), {})
 /** Also applies definitions to the text before them. `onParse` receives each text that is parsed. */
 function replyView(onParse: (source: string) => void = () => undefined): MarkdownView {
   const shared = new SharedDefinitions();
-  const { parse, toHtml } = createPipeline((url) => url, 'id', false, undefined, shared);
+  const { parse, toHtml } = createPipeline((url) => url, 'id', undefined, shared);
   const observed = { toHtml, parse: (source: string) => (onParse(source), parse(source)) };
   return new MarkdownView(new StreamedTree(observed, shared, new Set()), {});
 }

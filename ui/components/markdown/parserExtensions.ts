@@ -1,6 +1,5 @@
-// Extends the Markdown parser: it reports whether a fence is closed and which number an item has, leaves asterisks
-// within words alone, and shows what the user has typed as it is.
-import type { Root } from 'mdast';
+// Extends the Markdown parser: it reports whether a fence is closed and which number an item has, and leaves asterisks
+// within words alone.
 import type { Data, Processor } from 'unified';
 
 declare module 'mdast' {
@@ -58,56 +57,4 @@ const withinWord: Construct = {
 /** An asterisk within a word belongs to it, as in "2*3*4" or in the German "Leser*innen und Autor*innen". */
 export function remarkWordAsterisk(this: Processor): void {
   addSyntax(this, { text: at('*', withinWord) });
-}
-
-/** Dates, paths, patterns, and code without a fence would lose some of their characters. */
-const NOT_IN_TYPED_TEXT =
-  'attention autolink blockQuote characterEscape characterReference codeIndented definition gfmFootnoteDefinition ' +
-  'hardBreakEscape headingAtx htmlFlow labelEnd labelStartImage labelStartLink list setextUnderline strikethrough ' +
-  'thematicBreak';
-
-/**
- * Moves a fence from behind a list marker to a line of its own, where the parser finds it. The code keeps its
- * indentation. If the next line has the same marker, both lines belong to a comment, as in "* ```".
- */
-export const separateFences = (typed: string): string =>
-  typed.replace(
-    /^([ \t]*(?:[-*+]|\d+[.)]))[ \t]+(?=```[^`\n]*\n(?!\1)([ \t]*))/gm,
-    (prefix, marker: string, indentation: string) => `${marker}\n${indentation.slice(0, prefix.length)}`,
-  );
-
-/** Shows text as it was typed, except for code and tables. Addresses become links, and references to images pictures. */
-export function remarkTyped(this: Processor) {
-  // Many people type a backtick as an apostrophe, as in "Wie geht`s?".
-  addSyntax(this, { text: at('`', withinWord), disable: { null: NOT_IN_TYPED_TEXT.split(' ') } });
-  addTreeBuilding(this, {
-    // Two blanks at the end of a line would remove the indentation of the next one.
-    enter: { hardBreakTrailing() {} },
-    exit: {
-      hardBreakTrailing() {},
-      linePrefix(token) {
-        if (!this.stack.some((node) => node.type === 'paragraph')) return;
-        this.enter({ type: 'text', value: this.sliceSerialize(token) }, token);
-        this.exit(token);
-      },
-    },
-  });
-  return (tree: Root, file: { toString(): string }): void => {
-    const source = file.toString();
-    for (const node of tree.children) {
-      if (node.type !== 'paragraph') continue;
-      node.children = node.children.map((child) => {
-        // The parser takes what closes "<https://example.com/a>", „https://example.com/a“ or an address in JSON for a part
-        // of it.
-        if (child.type === 'link') child.url = child.url.replace(/[>"“”»].*/, '');
-        if (child.type !== 'inlineCode') return child;
-        // The backticks stay, because SQL and shells need them. If they are in different lines, they belong to code
-        // without a fence, or to a fence in a quote.
-        const value = source.slice(child.position?.start.offset, child.position?.end.offset);
-        return { type: value.includes('\n') ? 'html' : 'inlineCode', value };
-      });
-      const { offset = 0, column = 1 } = node.position?.start ?? {};
-      if (column > 1) node.children.unshift({ type: 'text', value: source.slice(offset - column + 1, offset) });
-    }
-  };
 }

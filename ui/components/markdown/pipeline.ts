@@ -1,20 +1,21 @@
 // The stages that turn Markdown into an HTML tree. Their order matters. Raw HTML in the source always stays text.
 import type { Element, ElementContent, Nodes as HtmlNode, Root as HtmlRoot } from 'hast';
-import type { Html, Parents, Root as MarkdownRoot } from 'mdast';
+import type { Html, Parents, Root as MarkdownRoot, Table } from 'mdast';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkEmoji from 'remark-emoji';
 import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
-import remarkRehype from 'remark-rehype';
+import remarkRehype, { defaultHandlers } from 'remark-rehype';
 import { unified, type PluggableList } from 'unified';
 import { rehypeEmojiShortcodeGuardCleanup, remarkEmojiShortcodeGuard } from './emojiGuard';
 import { rehypeHighlight } from './highlight';
 import { rehypeImageReferences } from './imageReferences';
 import { rehypeInvisibleInCode } from './invisibleInCode';
 import { codeWithFenceState, rehypeMermaidBlocks } from './mermaid/claim';
-import { remarkSourceMarks, remarkTyped, remarkWordAsterisk } from './parserExtensions';
+import { remarkSourceMarks, remarkWordAsterisk } from './parserExtensions';
 import { remarkLimits } from './parserLimits';
 import type { SharedDefinitions } from './sharedDefinitions';
+import { rehypeAddressCleanup } from './webAddresses';
 
 export type UrlTransform = (url: string, attribute: string) => string;
 
@@ -24,6 +25,7 @@ const URL_ATTRIBUTES = ['href', 'src', 'cite'];
  * The stages for the HTML tree that don't depend on the time. The word fade runs after them, separately for each part.
  */
 export const buildRehypePlugins = (): PluggableList => [
+  rehypeAddressCleanup,
   rehypeEmojiShortcodeGuardCleanup,
   rehypeMermaidBlocks,
   rehypeHighlight,
@@ -120,6 +122,15 @@ function htmlAsText(_state: unknown, { value, position }: Html, parent: Parents 
   };
 }
 
+/** Shows surplus cells in the last column. Most of them come from a "|" in code, such as `string | undefined`. */
+function wholeTable(state: Parameters<typeof defaultHandlers.table>[0], table: Table): Element {
+  for (const { children: cells } of table.children) {
+    for (const { children } of cells.splice(table.align!.length))
+      if (children.length > 0) cells.at(-1)!.children.push({ type: 'text', value: ' | ' }, ...children);
+  }
+  return defaultHandlers.table(state, table);
+}
+
 export interface Pipeline {
   parse(source: string): MarkdownRoot;
   toHtml(tree: MarkdownRoot, source: string): HtmlRoot;
@@ -128,7 +139,6 @@ export interface Pipeline {
 const createProcessor = (
   urlTransform: UrlTransform,
   idPrefix: string,
-  typed: boolean,
   imageCount?: number,
   shared?: SharedDefinitions,
 ) =>
@@ -140,7 +150,6 @@ const createProcessor = (
     .use(remarkWordAsterisk)
     .use(remarkSourceMarks)
     .use(remarkLimits)
-    .use(typed ? [remarkTyped] : [])
     .use(remarkEmojiShortcodeGuard)
     .use(remarkEmoji)
     .use(function sharedDefinitions() {
@@ -150,6 +159,7 @@ const createProcessor = (
       handlers: {
         code: codeWithFenceState,
         html: htmlAsText,
+        table: wholeTable,
         ...(shared && { footnoteReference: shared.footnoteReference }),
       },
       clobberPrefix: `${idPrefix}-`,
@@ -167,13 +177,12 @@ const createProcessor = (
 export function createPipeline(
   urlTransform: UrlTransform,
   idPrefix: string,
-  typed = false,
   imageCount?: number,
   shared?: SharedDefinitions,
 ): Pipeline {
   // Created on first use, because many pipelines are never used.
   let processor: ReturnType<typeof createProcessor> | undefined;
-  const get = () => (processor ??= createProcessor(urlTransform, idPrefix, typed, imageCount, shared));
+  const get = () => (processor ??= createProcessor(urlTransform, idPrefix, imageCount, shared));
   return {
     parse: (source) => get().parse(source),
     toHtml: (tree, source) => get().runSync(tree, source),

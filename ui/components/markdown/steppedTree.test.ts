@@ -14,7 +14,7 @@ const whole = new Set(['table']);
 /** `onParse` receives each text that is parsed. */
 function steppedView(onParse: (source: string) => void = () => undefined): MarkdownView {
   const shared = new SharedDefinitions();
-  const { parse, toHtml } = createPipeline(keep, 'id', false, undefined, shared);
+  const { parse, toHtml } = createPipeline(keep, 'id', undefined, shared);
   const observed = { toHtml, parse: (source: string) => (onParse(source), parse(source)) };
   return new MarkdownView(new SteppedTree(observed, shared, whole), {});
 }

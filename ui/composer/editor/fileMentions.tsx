@@ -19,7 +19,8 @@ import type { Trigger, TriggerMatch } from './typeahead/triggerMatch';
 const DEFAULT_DEBOUNCE_MS = 150;
 
 function detectMention(text: string, caret: number): TriggerMatch | undefined {
-  const query = /(?<!\S)@([^\s@]*)$/.exec(text.slice(0, caret))?.[1];
+  // Japanese input methods write "＠".
+  const query = /[@＠]([^\s@＠]*)$/.exec(text.slice(0, caret))?.[1];
   return query === undefined ? undefined : { start: caret - query.length - 1, end: caret, query };
 }
 

@@ -196,6 +196,16 @@ it('filters the known files immediately, searches after a pause, and uses the la
   expect(prompt.value()).toBe('me@ @not');
 });
 
+it('lets the user mention a file right after a Chinese or Japanese word', async () => {
+  searchFiles.mockResolvedValue(['a.ts']);
+  const prompt = await write({ fileSearchCwd: '/project' });
+  await prompt.type('见@');
+  await prompt.press('Enter');
+  await prompt.type('と＠');
+  await prompt.press('Enter');
+  expect(prompt.value()).toBe('见 a.ts と a.ts ');
+});
+
 it.each([
   { found: ['src/cart.ts'], text: 'see src/cart.ts ', sent: 0 },
   { found: [], text: 'see @cart', sent: 1 },

@@ -36,6 +36,7 @@ it.each<[string, DocBlock, string]>([
   ['code, which has no other style', paragraph(run('x', { bold: true, code: true })), '`x`'],
   ['a word of many runs', paragraph(run('Gr', BOLD), run('ü', BOLD), run('ße', BOLD), '.'), '**Grüße**.'],
   ['runs with a style in common', paragraph(run('a ', BOLD), run('b', { ...BOLD, italic: true })), '**a _b_**'],
+  ['a single letter in italics', paragraph(run('R', { italic: true }), '2'), '_&#x52;_&#x32;'],
   ['runs around an invisible element', paragraph(run('a', BOLD), anchor('x'), run('b', BOLD)), '**ab**'],
   ['runs of code', paragraph(run('a', { code: true }), run('b', { code: true })), '`ab`'],
   ['an empty run', paragraph('a', run('', BOLD), 'b'), 'ab'],

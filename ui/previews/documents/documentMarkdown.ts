@@ -258,6 +258,13 @@ export function serializeDocumentModel(document: DocModel): string {
     children: mapBlocks(blocks, model),
   }));
   const children = [...mapBlocks(model.blocks, model), ...notes];
-  // Without this option, every cell would be padded to the width of its column, which makes long documents much longer.
-  return toMarkdown({ type: 'root', children }, { extensions: [gfmToMarkdown({ tablePipeAlign: false })] });
+  return toMarkdown(
+    { type: 'root', children },
+    {
+      // An asterisk within a word is shown as text.
+      emphasis: '_',
+      // Otherwise, every cell would be padded to the width of its column, which makes long documents much longer.
+      extensions: [gfmToMarkdown({ tablePipeAlign: false })],
+    },
+  );
 }

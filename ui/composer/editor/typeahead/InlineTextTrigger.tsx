@@ -3,7 +3,8 @@
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { $onUpdate, HISTORY_PUSH_TAG, type LexicalNode } from 'lexical';
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import { getRootTextContent, insertSpaceAfterNodeAndSelect } from '../promptText';
+import { $addSpacesAround } from '../insertAttached';
+import { getRootTextContent } from '../promptText';
 import { InlineObjectDropdown } from './InlineObjectDropdown';
 import { $findTrigger, TriggerWatch, type Trigger } from './triggerMatch';
 import type { InlineObjectItem } from './useInlineObjectDropdown';
@@ -58,7 +59,7 @@ function $replaceTriggerWithNode(trigger: Trigger, chip: LexicalNode): void {
   if (!found) return;
   const { match, node, offset } = found;
   node.select(match.start - offset, match.end - offset).insertNodes([chip]);
-  insertSpaceAfterNodeAndSelect(chip);
+  $addSpacesAround(chip);
 }
 
 function caretRect(): DOMRect | undefined {

@@ -1,6 +1,6 @@
 // Finds a trigger, such as "@rea", in the text before the caret, and tracks it while the user types.
 import { $getRoot, $getSelection, $isRangeSelection, $isTextNode, type LexicalEditor, type TextNode } from 'lexical';
-import { getNodeOffsetInRoot, isEditorFocused, needsSeparatingSpace } from '../promptText';
+import { getNodeOffsetInRoot, isEditorFocused } from '../promptText';
 
 /** The chosen item replaces the text from `start` to `end`. */
 export interface TriggerMatch {
@@ -14,6 +14,9 @@ export interface Trigger {
   detect(text: string, caret: number): TriggerMatch | undefined;
   allowPosition: 'start-only' | 'anywhere';
 }
+
+/** Part of a word that a trigger can't follow. Thai, Chinese and Japanese have no spaces between words. */
+const CONTINUED = /[^\s\u0E00-\u0E7F\u2E80-\uFFFF]/;
 
 /**
  * Returns the trigger before the caret, with positions in the whole prompt, and the text node that contains it with the
@@ -30,7 +33,7 @@ export function $findTrigger(trigger: Trigger): { match: TriggerMatch; node: Tex
   const start = offset + found.start;
   if (trigger.allowPosition === 'start-only' && start > 0) return undefined;
   const prompt = $getRoot().getTextContent();
-  if (needsSeparatingSpace(prompt.charAt(start - 1))) return undefined;
+  if (CONTINUED.test(prompt.charAt(start - 1))) return undefined;
   return { match: { start, end: offset + found.end, query: found.query }, node, offset };
 }
 
