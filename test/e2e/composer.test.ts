@@ -115,6 +115,13 @@ it('returns the focus to a button that was used with the keyboard, unless the us
   expect(await typeOn(page, 'Thank you')).toBe('Thank you');
 });
 
+it('deletes a letter together with its accents or vowel signs', async () => {
+  const { page } = await startShared();
+  await promptField(page).fill('e\u0301\u0939\u093f!');
+  for (const key of ['Control+Home', 'Delete', 'Delete']) await page.keyboard.press(key);
+  expect(await promptField(page).textContent()).toBe('!');
+});
+
 it('keeps what is typed after the first prompt, even if the code that draws the conversation is still loading', async () => {
   const { page } = await startShared();
   let letThrough = () => {};
@@ -130,6 +137,13 @@ it('keeps what is typed after the first prompt, even if the code that draws the 
   letThrough();
   await replyTo(page, 'First').waitFor();
   expect(await typeOn(page, ' half')).toBe('Second half');
+});
+
+it('keeps the selected text if the user leaves the selection with Ctrl and an arrow key', async () => {
+  const { page } = await startShared();
+  await promptField(page).fill('one two');
+  for (const key of ['Control+a', 'Control+ArrowRight', '!']) await page.keyboard.press(key);
+  expect(await promptField(page).textContent()).toBe('one two!');
 });
 
 it('marks a chat whose prompt was returned, and keeps the focus in a name that is being edited', async () => {
@@ -151,6 +165,15 @@ it('marks a chat whose prompt was returned, and keeps the focus in a name that i
   expect(await promptField(page).textContent()).toBe('Refused');
 });
 
+it('keeps all lines of dictated text, and the caret behind them', async () => {
+  const { page, prompts } = await startShared();
+  await promptField(page).fill('first\nlast');
+  for (const key of ['ArrowUp', 'End', 'Shift+Enter']) await page.keyboard.press(key);
+  await page.keyboard.insertText('second\nthird');
+  for (const key of ['!', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(prompts).toEqual(['first\nsecond\nthird!\nlast']);
+});
+
 it('keeps the prompt when the user undoes what they have typed into the search, but not after a click beside it', async () => {
   const { page } = await startShared();
   await promptField(page).click();
@@ -163,6 +186,20 @@ it('keeps the prompt when the user undoes what they have typed into the search, 
   await promptField(page).blur();
   await page.keyboard.press('Control+z');
   await expect.poll(() => promptField(page).textContent()).not.toBe('A long prompt');
+});
+
+it('continues on a new line that was begun before a look at another chat', async () => {
+  const { page, prompts } = await startShared();
+  await beginChats(page, 'First', 'Second');
+  await typeOn(page, 'one');
+  await page.keyboard.press('Shift+Enter');
+  await page.getByRole('tab', { name: 'First' }).click();
+  await expect.poll(() => promptField(page).textContent()).toBe('');
+  await page.getByRole('tab', { name: 'Second' }).click();
+  await expect.poll(() => promptField(page).textContent()).toBe('one');
+  await typeOn(page, 'two');
+  for (const key of ['Shift+Enter', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(prompts).toEqual(['First', 'Second', 'one\ntwo']);
 });
 
 it('sends exactly the command and the paths that its chips show', async () => {

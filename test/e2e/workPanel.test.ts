@@ -134,8 +134,13 @@ it('opens a path in a reply at its line, sends lines to the agent, and restores 
   // What the user types after a click in the search continues the searched word, and isn't part of the prompt.
   await button(page, /^Next Match/).click();
   await page.keyboard.type('9');
+  // In the middle of a prompt, Enter goes to the next match too, and doesn't send half of the prompt.
+  await promptField(page).click();
+  await page.keyboard.type('The');
+  await button(page, /^Next Match/).click();
+  await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
-  await page.keyboard.type('These?');
+  await page.keyboard.type('se?');
   await button(page, 'Files').click();
   await page.getByRole('button', { name: 'money.ts' }).dblclick();
   await page.getByRole('button', { name: /^Pin files/ }).click();

@@ -22,7 +22,9 @@ vi.mock('./changes/ChangesView', () => ({
   ChangesView: ({ active }: { active: boolean }) => <p>{active ? 'All changes' : 'Resting'}</p>,
 }));
 vi.mock('./changes/ChangesPanelList', () => ({ ChangesPanelList: () => <p>List of changes</p> }));
-vi.mock('./terminal/TerminalTab', () => ({ TerminalTab: () => <p>A shell</p> }));
+vi.mock('./terminal/TerminalTab', () => ({
+  TerminalTab: ({ picked }: { picked?: object }) => <p>{picked ? 'A shell' : 'A shell without the focus'}</p>,
+}));
 vi.mock('./viewer/FileTab', () => ({ FileTab: ({ filePath }: { filePath: string }) => <input name={filePath} /> }));
 
 const entry = (path: string, type: DirEntry['type'] = 'file'): DirEntry => ({
@@ -233,6 +235,7 @@ it('closes a terminal before its tab, and keeps the tab if that fails', async ()
   show();
   fireEvent.keyDown(button('Open new tab'), { key: 'Enter' });
   fireEvent.click(screen.getByRole('menuitem', { name: 'Terminal' }));
+  // It has the focus immediately. Otherwise, a slow computer would write the next letters into the prompt.
   screen.getByText('A shell');
   terminalClose.mockImplementationOnce(() => {
     throw new Error('Not now.');

@@ -25,6 +25,8 @@ export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
     const view = views.get(id);
     // Without a picker, the view has loaded another page. Then remove the field only if it belongs to this view.
     if (picker || view?.host.contains(last ?? null)) last?.remove();
+    // What the user had begun to type is gone too.
+    if (!picker) view?.host.removeAttribute('data-is-writing');
     if (!view || !picker) return;
     const twin = picker.type === 'select' ? makeSelect(picker) : makeInput(picker);
     twin.tabIndex = -1;

@@ -103,7 +103,7 @@ it('leaves Enter to the host, and inserts a line break with Shift', async () => 
   await command(KEY_ENTER_COMMAND, new KeyboardEvent('keydown', { key: 'Enter' }));
   expect([onKeyDown.mock.calls.length, reported]).toEqual([1, ['ab']]);
   await command(INSERT_LINE_BREAK_COMMAND, false);
-  expect(reported.at(-1)).toBe('ab');
+  expect(reported.at(-1)).toBe('ab\n');
   type('c');
   await command(INSERT_PARAGRAPH_COMMAND, undefined);
   type('d');

@@ -3,7 +3,6 @@
 // editor reported, nothing changes, because the caret would jump.
 import {
   $createRangeSelectionFromDom,
-  $getRoot,
   $getSelection,
   $isRangeSelection,
   $setSelection,
@@ -122,8 +121,7 @@ function $takeHostText(value: string): void {
   const continuesTyping = typed !== '' && withoutImageNumbers(value).endsWith(withoutImageNumbers(typed));
   if (!continuesTyping || !$isRangeSelection(selection)) return $setRootText(value);
   const caret = getSelectionAnchorOffsetInRoot(selection) + value.length - typed.length;
-  const trailingLineBreaks = $getRoot().getTextContent().slice(typed.length);
-  $setRootText(value + trailingLineBreaks);
+  $setRootText(value);
   $selectOffset(caret);
 }
 

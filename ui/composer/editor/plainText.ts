@@ -10,10 +10,12 @@ import {
   COMMAND_PRIORITY_LOW,
   COMMAND_PRIORITY_NORMAL,
   CONTROLLED_TEXT_INSERTION_COMMAND,
+  DELETE_CHARACTER_COMMAND,
   DROP_COMMAND,
   FORMAT_TEXT_COMMAND,
   INSERT_LINE_BREAK_COMMAND,
   INSERT_PARAGRAPH_COMMAND,
+  KEY_DOWN_COMMAND,
   KEY_ENTER_COMMAND,
   KEY_ESCAPE_COMMAND,
   mergeRegister,
@@ -45,6 +47,21 @@ const dataOf = (event: ClipboardEvent | InputEvent | KeyboardEvent | null): Data
   return 'dataTransfer' in event ? event.dataTransfer : null;
 };
 
+const letters = new Intl.Segmenter();
+
+/** By default, Delete would remove only the accents and vowel signs of a letter, and skip the letter itself. */
+function $deleteLetterWithSigns(): boolean {
+  const selection = $getSelection();
+  if (!$isRangeSelection(selection) || !selection.isCollapsed() || selection.anchor.type !== 'text') return false;
+  const { key, offset } = selection.anchor;
+  const letter =
+    letters.segment(selection.anchor.getNode().getTextContent().slice(offset)).containing(0)?.segment ?? '';
+  if (letter.length < 2) return false;
+  selection.focus.set(key, offset + letter.length, 'text');
+  selection.removeText();
+  return true;
+}
+
 /** Keeps line breaks and tabs. Copied chips are inserted as their text. */
 function $insertText(text: string): boolean {
   const selected = $getSelection();
@@ -53,6 +70,17 @@ function $insertText(text: string): boolean {
   // Word processors and presentation programs copy a line break within a paragraph as a vertical tab.
   if (text !== '') selection.insertRawText(text.replaceAll('\v', '\n'));
   return true;
+}
+
+/**
+ * If the selection reaches the edge of the field, the browser ignores Ctrl with an arrow key, and the next letter would
+ * replace the selected text.
+ */
+function $leaveSelection({ key, ctrlKey, shiftKey }: KeyboardEvent): boolean {
+  const selection = window.getSelection();
+  if (ctrlKey && !shiftKey && /^Arrow(Left|Right)$/.test(key) && $isRangeSelection($getSelection()))
+    selection?.collapse(selection.focusNode, selection.focusOffset);
+  return false;
 }
 
 /** `host` is called for every event, because its result changes with each render. */
@@ -81,9 +109,15 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
       },
       COMMAND_PRIORITY_CRITICAL,
     ),
+    editor.registerCommand(KEY_DOWN_COMMAND, $leaveSelection, SEND_PRIORITY),
     // By default, Escape removes the focus from the field, and the text that the user types next would be lost.
     editor.registerCommand(KEY_ESCAPE_COMMAND, () => true, SEND_PRIORITY),
     editor.registerCommand(FORMAT_TEXT_COMMAND, () => true, SEND_PRIORITY),
+    editor.registerCommand(
+      DELETE_CHARACTER_COMMAND,
+      (isBackward) => !isBackward && $deleteLetterWithSigns(),
+      SEND_PRIORITY,
+    ),
     editor.registerCommand(
       INSERT_PARAGRAPH_COMMAND,
       () => editor.dispatchCommand(INSERT_LINE_BREAK_COMMAND, false),
@@ -110,6 +144,20 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
         return $insertText(text);
       },
       DROPDOWN_PRIORITY,
+    ),
+    // Dictation, emoji pickers and on-screen keyboards insert several characters at once. By default, the text after a
+    // line break would be lost, and after Shift+Enter, the caret would move to the next line.
+    editor.registerCommand(
+      BEFORE_INPUT_COMMAND,
+      (event) => {
+        const { inputType, data } = event;
+        if (inputType !== 'insertText' || !data || data.length < 2) return false;
+        $catchUpWithSelection(editor);
+        if (!$insertText(data)) return false;
+        event.preventDefault();
+        return true;
+      },
+      SEND_PRIORITY,
     ),
     // The host handles dropped files. By default, they would move the caret to the pointer, perhaps into a word.
     editor.registerCommand(DROP_COMMAND, ({ dataTransfer }) => Boolean(dataTransfer?.files.length), SEND_PRIORITY),

@@ -19,11 +19,8 @@ import {
   type TextNode,
 } from 'lexical';
 
-// Without the lookbehind, a long run of line breaks would be searched again from each of its line breaks.
-const TRAILING_LINE_BREAKS = /(?<!\n)\n+$/;
-
 /** The prompt as the host receives it. */
-export const getRootTextContent = (): string => $getRoot().getTextContent().replace(TRAILING_LINE_BREAKS, '');
+export const getRootTextContent = (): string => $getRoot().getTextContent();
 
 export function $getParagraph(): ElementNode {
   const paragraph = $getRoot().getLastChild();

@@ -1,6 +1,7 @@
-// A question with two answers. The caller controls `open`: the dialog never closes itself.
+// A question with two answers. The caller controls `open`: the dialog never closes itself. “Cancel” has the focus, because
+// the user may still be typing, and a space would press the button.
 import { TriangleAlert } from 'lucide-react';
-import { useRef, type ReactNode, type Ref } from 'react';
+import type { ReactNode } from 'react';
 import { Alert, AlertDescription } from './Alert';
 import { Button, type ButtonVariant } from './Button';
 import {
@@ -30,7 +31,6 @@ interface QuestionProps {
 interface ConfirmContentProps extends QuestionProps {
   /** Further choices for the user. */
   children?: ReactNode;
-  confirmRef?: Ref<HTMLButtonElement>;
   canConfirm?: boolean;
   /** An answer is being carried out, so no other can be given. */
   isBusy?: boolean;
@@ -48,7 +48,6 @@ export const ConfirmContent = ({
   confirmLabel,
   cancelLabel = 'Cancel',
   confirmVariant = 'default',
-  confirmRef,
   canConfirm = true,
   isBusy = false,
   busyLabel,
@@ -72,7 +71,7 @@ export const ConfirmContent = ({
       <Button variant="outline" disabled={isBusy} onClick={onCancel}>
         {cancelLabel}
       </Button>
-      <Button ref={confirmRef} variant={confirmVariant} busy={isBusy} disabled={!canConfirm} onClick={onConfirm}>
+      <Button variant={confirmVariant} busy={isBusy} disabled={!canConfirm} onClick={onConfirm}>
         {isBusy && busyLabel && <Spinner size="sm" />}
         {(isBusy && busyLabel) || confirmLabel}
       </Button>
@@ -87,7 +86,6 @@ interface ConfirmDialogProps extends QuestionProps {
 }
 
 export function ConfirmDialog({ open, onConfirm, onCancel, onCloseAutoFocus, ...question }: ConfirmDialogProps) {
-  const confirmButton = useRef<HTMLButtonElement>(null);
   // The buttons stay on screen while the dialog fades out, but a second click must not count.
   const answer = (act: () => void) => () => open && act();
   return (
@@ -95,20 +93,9 @@ export function ConfirmDialog({ open, onConfirm, onCancel, onCloseAutoFocus, ...
       <DialogContent
         className="max-w-104"
         {...(!question.description && { 'aria-describedby': undefined })}
-        onOpenAutoFocus={(event) => {
-          // “Cancel” has the focus, because the user may still be typing, and a space would press the button.
-          if (question.confirmVariant === 'destructive') return;
-          event.preventDefault();
-          confirmButton.current?.focus();
-        }}
         onCloseAutoFocus={onCloseAutoFocus}
       >
-        <ConfirmContent
-          {...question}
-          confirmRef={confirmButton}
-          onConfirm={answer(onConfirm)}
-          onCancel={answer(onCancel)}
-        />
+        <ConfirmContent {...question} onConfirm={answer(onConfirm)} onCancel={answer(onCancel)} />
       </DialogContent>
     </Dialog>
   );

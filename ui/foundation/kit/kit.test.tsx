@@ -356,6 +356,14 @@ it('continues in a web page what began there, never in the prompt', () => {
     fireEvent.pointerDown(document.body);
   };
   expect(typeAfter(readOn)).toBe('Prompt');
+  rerender(view(true));
+  const comeBack = () => {
+    close(true);
+    click();
+    rerender(view(true));
+    screen.getByText('Page').toggleAttribute('data-is-writing', true);
+  };
+  expect(typeAfter(comeBack)).toBe('Page');
 });
 
 it("leaves the caret in the shell's file dialog, which makes the text unreachable", () => {

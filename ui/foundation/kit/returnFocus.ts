@@ -68,7 +68,10 @@ export function focusWebPage(): void {
   if (!isWriting) document.querySelector<HTMLElement>(WEB_PAGE)?.focus({ preventScroll: true });
 }
 
-function returnTo({ element, caret, isWriting }: Place): void {
+function returnTo({ element: before, caret, isWriting }: Place): void {
+  // The page may have been hidden in between. When it is shown again, the element under it is a new one.
+  const isBack = isWriting && document.querySelector('[data-is-writing]:not([hidden])');
+  const element = (isBack && document.querySelector<HTMLElement>(WEB_PAGE)) || before;
   focusField(element, caret);
   // What began in a web page never continues elsewhere. If nothing did, the user has finished with a page that is gone.
   if (element.matches(WEB_PAGE) && (isWriting || element.isConnected)) {
@@ -116,9 +119,11 @@ const FADING_DIALOG = '[role="dialog"][data-state="closed"]';
 const takesText = (element: Element): boolean =>
   element.matches(`${FIELD}, [data-takes-text], [data-takes-text] *`) && element.closest(FADING_DIALOG) === null;
 
-/** For example the conversation, or the pages of a document. */
-const scrollsWithSpace = (element: Element): boolean =>
-  element.scrollHeight > element.clientHeight && !element.matches('body, button, a, [role="menu"]');
+/** For example the conversation, or the pages of a document. At their end, a space can only belong to a text. */
+const scrollsWithSpace = (element: Element, { shiftKey }: KeyboardEvent): boolean => {
+  const rest = shiftKey ? element.scrollTop : element.scrollHeight - element.clientHeight - element.scrollTop;
+  return rest > 1 && !element.matches('body, button, a, [role="menu"]');
+};
 
 document.addEventListener('focusin', () => {
   // The events of a web page don't arrive here, so every web page that has the focus counts as a text. If it loses the
@@ -167,7 +172,7 @@ document.addEventListener(
     const isPressing = left.hasTabbed && (key === ' ' || key === 'Enter');
     // Pasting counts too.
     const isText = key.length === 1 && (latinKey(event) === 'v' || !(ctrlKey || metaKey));
-    const isScrolling = key === ' ' && scrollsWithSpace(element);
+    const isScrolling = key === ' ' && scrollsWithSpace(element, event);
     if (isText && !isPressing && !isScrolling && !takesText(element)) {
       // The browser inserts the letter into the element that has the focus after this event.
       returnTo(place);

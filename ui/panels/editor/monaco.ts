@@ -58,7 +58,8 @@ onScreenReader(document.body, () => {
 document.addEventListener('mousedown', (event) => {
   const { target } = event;
   const isButton = target instanceof Element && target.closest('.find-widget :is([role="button"], [role="checkbox"])');
-  if (isButton) event.preventDefault();
+  // From the composer, the button takes the focus, so that Enter goes to the next match and doesn't send half a prompt.
+  if (isButton && document.activeElement?.matches('.find-widget textarea')) event.preventDefault();
 });
 
 // This worker compares the two versions in a diff.

@@ -1,6 +1,6 @@
 // The menu of the "+" beside the tabs: files that the agent has created, other kinds of tabs, and any file on the disk.
 import { FolderOpen, Search } from 'lucide-react';
-import { useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import { artifactIconFor } from '@/ui/components/workspace/artifactIcon';
 import { ipc } from '@/ui/foundation/ipc';
 import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '@/ui/foundation/kit/DropdownMenu';
@@ -23,6 +23,8 @@ export interface WorkPanelAddFileMenuProps {
   onOpen(tabId: string | undefined): void;
   /** Called with the function that opens the file dialog. */
   onBrowse(browse: () => void): void;
+  /** Called as soon as the menu has disappeared. The menu itself reports that later, when letters may have arrived. */
+  onGone(): void;
 }
 
 /** The sessions with an open file dialog. Each can only have one at a time. */
@@ -52,7 +54,7 @@ function useProducedFiles(tabKey: string, query: string) {
   }, [timeline, artifacts, query]);
 }
 
-function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuProps, 'cwd' | 'onBrowse'>) {
+function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuProps, 'cwd' | 'onBrowse' | 'onGone'>) {
   const { changesTab, availableInstanceKinds, openChangesTab, openTab } = useWorkPanelStore((state) => state);
   const kinds: WorkTabKind[] = availableInstanceKinds.filter((kind) => kind !== 'remote-terminal' || isRemote);
   if (changesTab && !isRemote) kinds.unshift('changes');
@@ -73,12 +75,14 @@ function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuPro
 const firstMenuRow = (menu: Element): HTMLElement | null =>
   menu.querySelector('[role="menuitem"]:not([data-disabled])');
 
-export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen, onBrowse }: WorkPanelAddFileMenuProps) {
+export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen, onBrowse, onGone }: WorkPanelAddFileMenuProps) {
   const store = useWorkPanelStoreApi();
   const searchRef = useRef<HTMLInputElement>(null);
   const [text, setText] = useState('');
   const query = text.trim().toLowerCase();
   const files = useProducedFiles(tabKey, query);
+  const gone = useEffectEvent(onGone);
+  useLayoutEffect(() => () => gone(), []);
   if (isRemote) return <InstanceRows tabKey={tabKey} isRemote onOpen={onOpen} />;
 
   const onKeyDownCapture = (event: KeyboardEvent) => {

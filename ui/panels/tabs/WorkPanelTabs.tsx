@@ -44,7 +44,7 @@ function showsStart(strip: Element, tab: Element): boolean {
   return left <= start && start < right;
 }
 
-interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen' | 'onBrowse'> {
+interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen' | 'onBrowse' | 'onGone'> {
   tabs: WorkPanelSessionTabs;
   /** Called when the user has opened or selected the tab. */
   onPick(tabId: string): void;
@@ -77,16 +77,22 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
     stop?.focus({ preventScroll: true });
   };
 
-  /** What the user has chosen in the menu. It moves the focus, so it only runs once the menu has closed. */
-  const chosen = useRef<() => void>(undefined);
+  /** The file dialog returns the focus to where it was, so it only opens once the menu has returned the focus. */
+  const browse = useRef<() => void>(undefined);
+  /** The tab that the user has opened in the menu. It can only take the focus once the menu has disappeared. */
+  const opened = useRef<string>(undefined);
+  const onMenuGone = () => {
+    if (opened.current) onPick(opened.current);
+    opened.current = undefined;
+  };
   const tabBefore = useRef<string>(undefined);
   const onMenuClosed = (event: Event) => {
     event.preventDefault();
     const isSameTab = last.current?.activeTabId === tabBefore.current;
     if (isSameTab && document.activeElement === document.body) addRef.current?.focus({ preventScroll: true });
     keepFocus();
-    chosen.current?.();
-    chosen.current = undefined;
+    browse.current?.();
+    browse.current = undefined;
   };
 
   const labels = instances.map(workTabLabel).join();
@@ -148,8 +154,9 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
         >
           <WorkPanelAddFileMenu
             {...menu}
-            onOpen={(tabId) => (chosen.current = () => tabId && onPick(tabId))}
-            onBrowse={(browse) => (chosen.current = browse)}
+            onOpen={(tabId) => (opened.current = tabId)}
+            onBrowse={(open) => (browse.current = open)}
+            onGone={onMenuGone}
           />
         </DropdownMenuContent>
       </DropdownMenu>

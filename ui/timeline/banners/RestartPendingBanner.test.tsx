@@ -30,7 +30,7 @@ it('cancels a turn only after the user has confirmed it', async () => {
   await press('Cancel');
   await press('Restart now');
   expect(reload).not.toHaveBeenCalled();
-  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Restart now' }));
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Cancel' }));
   await press('Restart now');
   expect(reload.mock.calls).toEqual([[{ endProbes: true, force: true }]]);
   expect(screen.queryByRole('status')).toBeNull();

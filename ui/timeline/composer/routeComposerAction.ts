@@ -13,6 +13,9 @@ import { selectNextTurn, type SessionTarget } from './nextTurn';
 import { sendPrompt } from './sendPrompt';
 import { submitSteer } from './submitSteer';
 
+// Without the lookbehind, a long run of line breaks would be searched again from each of its line breaks.
+const TRAILING_LINE_BREAKS = /(?<!\n)\n+$/;
+
 export interface ComposerRoute extends SessionTarget {
   store: ModeSessionStore;
 }
@@ -40,7 +43,7 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
   const session = sessions[sessionId];
   if (!session || session.draft.trim() === '' || session.streamPhase === 'cancelling') return;
   const { draft, attachments, streamPhase } = session;
-  const prompt = { id: takePromptId(sessionId), prompt: draft, attachments };
+  const prompt = { id: takePromptId(sessionId), prompt: draft.replace(TRAILING_LINE_BREAKS, ''), attachments };
 
   const steers =
     action === 'steer' && streamPhase === 'streaming' && useSessionConfigStore.getState().steeringSupported;
