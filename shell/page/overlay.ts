@@ -9,7 +9,8 @@ const BASE = `
     color: var(--foreground, light-dark(#1c1c24, #ececf2)); background: var(--raised, light-dark(#fff, #272734));
     border: 1px solid var(--border, light-dark(#e1e1e6, #2c2c39)); border-radius: 10px;
     box-shadow: var(--shadow-menu, 0 12px 32px -8px #0006);
-    font: 400 13px/20px 'Geist Variable', system-ui, sans-serif; cursor: default; user-select: none;
+    font: 400 13px/20px 'Geist Variable', system-ui, sans-serif; font-variant: no-common-ligatures tabular-nums;
+    cursor: default; user-select: none;
   }
 `;
 

@@ -36,6 +36,11 @@ const COLUMNS = pageOf(`${'(The first column) Tj T* '.repeat(6)}110 68 Td (Notic
 /** A line of words with wide gaps, and a short last line. */
 const JUSTIFIED = pageOf(`[${'(word) -3000 '.repeat(6)}] TJ T* (End.)`);
 
+/** Two rows of a table: a text of two lines, and an amount beside the first one. */
+const TABLE = pageOf(
+  '(Work) Tj T* (and more) Tj 110 15 Td (12.50) Tj -110 -30 Td (Post) Tj T* (and fax) Tj 110 15 Td (7.15)',
+);
+
 /** Copies a sample to the folder where chats work, and opens it through its name in a reply. */
 async function openFromReply(name: string): Promise<{ page: Page; file: string }> {
   const { page, home } = await startShared({ prompts: [[{ say: `See \`${name}\`.` }]] });
@@ -219,6 +224,20 @@ it('selects the short last line of justified text, beside which the pointer begi
   await page.mouse.move(first.x + 1, first.y + first.height / 2, { steps: 5 });
   await page.mouse.up();
   expect(await page.evaluate(() => String(getSelection()))).toMatch(/^word[^]*\nEnd\.$/);
+});
+
+it('selects the last amount of a table beside which the pointer ends, even if the text before it ends further down', async () => {
+  const { page, file } = await openFromReply('long.pdf');
+  writeFileSync(file, pdfOf(TABLE));
+  const first = (await line(page, 'Work').boundingBox())!;
+  const last = (await line(page, '7.15').boundingBox())!;
+  await page.mouse.move(first.x + 1, first.y + first.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(first.x + first.width - 1, first.y + first.height / 2, { steps: 3 });
+  // So quickly that the pointer touches no other text.
+  for (const distance of [9, 8]) await page.mouse.move(last.x + last.width + distance, last.y + last.height / 2);
+  await page.mouse.up();
+  expect(await page.evaluate(() => String(getSelection()))).toMatch(/^Work[^]*7\.15$/);
 });
 
 it('selects no text of another column, and the last letter of a line even if it is very narrow', async () => {

@@ -109,6 +109,11 @@ async function* panelScreens(page: Page): AsyncGenerator<string> {
   await page.getByRole('menuitem').first().waitFor();
   yield 'new tab menu';
   await menuItem(page, 'Terminal').click();
+  await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor();
+  // Programs choose these colours without knowing the theme: yellow, magenta and cyan.
+  await page.keyboard.type(String.raw`printf '\033[33m%s \033[35m%s \033[36m%s\033[0m\n' $((6*7)) pink sky`);
+  await page.keyboard.press('Enter');
+  await pane(page).getByText('42', { exact: true }).waitFor();
   yield 'terminal';
   await button(page, 'Open new tab').click();
   await menuItem(page, 'Browser').click();

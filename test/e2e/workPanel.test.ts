@@ -86,6 +86,15 @@ it('shows the differences from the last commit, and follows the disk', async () 
   await lastLine.dblclick();
   await expect.poll(() => row('a.ts').locator('.modified .active-line-number').textContent()).toBe('30');
 
+  // A triple click on a deleted line also selects the beginning of the next deleted part.
+  await button(page, 'Switch to inline view').click();
+  write('src/cart.ts', lines(300).replace('line5 = 0', 'line5 = 1').replace('line7 = 0', 'line7 = 1'));
+  await row('cart.ts').scrollIntoViewIfNeeded();
+  await row('cart.ts').locator('.line-delete .view-line', { hasText: 'line5 ' }).click({ clickCount: 3 });
+  await page.keyboard.press('Control+C');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('const line5 = 0;');
+  await button(page, 'Switch to split view').click();
+
   // At the top of a file that begins with a collapsed part, what the agent adds there is visible.
   const longer = lines(300) + lines(200).replaceAll('line', 'added');
   write('src/cart.ts', longer);

@@ -62,7 +62,7 @@ function AttachmentThumb({ attachment, number, size = 'md', lightboxImages, onRe
             onError={() => setFailedSrc(src)}
             className="size-full object-cover"
           />
-          <span aria-hidden className={cn('absolute bg-raised/85 text-foreground tabular-nums', badge)}>
+          <span aria-hidden className={cn('absolute bg-raised/85 text-foreground', badge)}>
             #{number}
           </span>
         </button>

@@ -45,7 +45,7 @@ export function StartingConversationPlaceholder({ sessionId }: { sessionId: stri
     <PaneNotice isDelayed className="gap-1 bg-background">
       Starting conversation…
       {progress && step && (
-        <span className="text-xs tabular-nums">
+        <span className="text-xs">
           {step} · <StepTime key={progress.since} since={progress.since} />
         </span>
       )}

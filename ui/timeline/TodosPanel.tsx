@@ -148,7 +148,7 @@ function TodosHeader({ todos }: { todos: Todos }) {
       <ListChecks aria-hidden className="text-muted-foreground" />
       <span className="font-medium">Tasks</span>
       <span className="min-w-0 flex-1 truncate text-muted-foreground">{current && todoLabel(current)}</span>
-      <span aria-hidden className="text-xs text-muted-foreground tabular-nums">{`${done}/${todos.length}`}</span>
+      <span aria-hidden className="text-xs text-muted-foreground">{`${done}/${todos.length}`}</span>
       <span className="sr-only">{`${done} of ${todos.length} done`}</span>
       <span aria-hidden className="flex max-w-40 gap-0.5">
         {todos.map((item, index) => (

@@ -8,6 +8,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { ChoiceMark, DropdownMenuItem } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { MiddleEllipsisText } from '@/ui/foundation/kit/MiddleEllipsisText';
 import { SearchableSelect } from '@/ui/foundation/kit/SearchableSelect';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { showToast } from '@/ui/foundation/toast';
@@ -102,8 +103,8 @@ const BranchRow = ({ item, isSelected, busy, onPick }: BranchRowProps) => (
     onSelect={() => onPick(item.id)}
   >
     {item.isRemoteOnly ? <Globe className="size-3.5" /> : <GitBranch className="size-3.5" />}
-    <span {...USER_CONTENT} className="min-w-0 flex-1 truncate">
-      {item.label}
+    <span className="flex min-w-0 flex-1">
+      <MiddleEllipsisText text={item.label} />
     </span>
     <BranchDriftBadge drift={item.drift} />
     <ChoiceMark isChosen={isSelected} />

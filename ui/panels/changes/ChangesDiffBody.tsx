@@ -37,6 +37,9 @@ export const ChangesDiffBody = (props: ChangesDiffBodyProps) => (
   </>
 );
 
+/** In prose, a line is a whole paragraph. */
+const isProse = (path: string): boolean => /\.(md|markdown|txt)$/i.test(path);
+
 /** Uses the same rule as git. */
 const isBinary = (text: string): boolean => text.slice(0, 8000).includes('\0');
 
@@ -88,6 +91,7 @@ function FileDiff({ cwd, baseRef, file, scope, sideBySide, isInView, viewer }: C
           modifiedContent={modified}
           filePath={path}
           renderSideBySide={sideBySide}
+          wordWrap={isProse(path)}
           foldUnchanged
           viewStateKey={key}
           onContentHeight={fit}

@@ -1,5 +1,8 @@
-// A changed file's name and folder. If there isn't enough space, the folder is truncated first.
+// A changed file's name and folder. If there isn't enough space, the folder is truncated first. Both keep their ends,
+// which tell the files of a project apart.
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
+import { MiddleEllipsisText } from '@/ui/foundation/kit/MiddleEllipsisText';
+import { PathText } from '@/ui/foundation/kit/PathText';
 
 interface FilePlace {
   name: string;
@@ -18,11 +21,9 @@ export function splitPath(path: string): FilePlace {
 
 export const ChangesFileLabel = ({ name, dir }: FilePlace) => (
   <span className="flex min-w-0 items-baseline gap-2">
-    <span className="min-w-8 truncate font-medium text-foreground">{showInvisibleCharacters(name)}</span>
-    {dir && (
-      <span className="min-w-0 shrink-1000000 truncate text-xs text-muted-foreground">
-        {showInvisibleCharacters(dir)}
-      </span>
-    )}
+    <span className="flex min-w-8 overflow-hidden font-medium text-foreground">
+      <MiddleEllipsisText text={showInvisibleCharacters(name)} />
+    </span>
+    {dir && <PathText path={dir} className="shrink-1000000 text-xs text-muted-foreground" />}
   </span>
 );

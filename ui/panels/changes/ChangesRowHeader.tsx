@@ -51,6 +51,7 @@ export function ChangesRowHeader({
       >
         <button
           type="button"
+          title={file.path}
           aria-expanded={expanded}
           onClick={toggle}
           className="flex min-w-0 items-center gap-1.5 rounded-md px-1 py-1 text-left"

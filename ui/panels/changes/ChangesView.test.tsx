@@ -1,5 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import type { SessionMeta } from '@/shared/types/session';
@@ -179,6 +179,7 @@ it('collapses files individually or all together, and treats later files like th
 it('expands the file that the user selects in the list beside it, even if the request came before the files', async () => {
   let answer = (_diff: string) => {};
   const { navigateToChange } = useWorkPanelExplorerStore.getState();
+  const listed = (path: string) => within(screen.getByRole('navigation')).getByTitle(path);
   const target = () => useWorkPanelExplorerStore.getState().changesNavTarget.s;
   show({ diff: new Promise<string>((resolve) => (answer = resolve)) });
   act(() => navigateToChange('s', 'gone.ts'));
@@ -187,10 +188,10 @@ it('expands the file that the user selects in the list beside it, even if the re
   await expect.poll(target).toBeUndefined();
 
   fireEvent.click(screen.getByRole('button', { name: 'Collapse all files' }));
-  act(() => screen.getByTitle('a.ts').focus());
-  fireEvent.keyDown(screen.getByTitle('a.ts'), { key: 'ArrowDown' });
-  expect(document.activeElement).toBe(screen.getByTitle('b.ts'));
-  fireEvent.click(screen.getByTitle('b.ts'));
+  act(() => listed('a.ts').focus());
+  fireEvent.keyDown(listed('a.ts'), { key: 'ArrowDown' });
+  expect(document.activeElement).toBe(listed('b.ts'));
+  fireEvent.click(listed('b.ts'));
   expect(files()).toEqual({ 'a.ts': false, 'b.ts': true });
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'b.ts', expanded: true }));
   expect(target()).toBeUndefined();

@@ -134,6 +134,21 @@ export function CodeDiffViewerEditor(props: CodeDiffViewerProps) {
   );
 }
 
+/**
+ * A triple click on a deleted line selects until the beginning of what follows it. The editor would then copy nothing, or
+ * the next line too.
+ */
+function endInSelectedText() {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  const lines = range?.startContainer.parentElement?.closest('.line-delete');
+  if (!range || !lines) return;
+  const texts = document.createTreeWalker(lines, NodeFilter.SHOW_TEXT);
+  let last: Node | undefined;
+  while (texts.nextNode()) if (range.intersectsNode(texts.currentNode)) last = texts.currentNode;
+  if (last && last !== range.endContainer) range.setEnd(last, last.textContent?.length ?? 0);
+}
+
 function DiffEditor({
   ref,
   originalContent,
@@ -216,10 +231,12 @@ function DiffEditor({
   }, []);
 
   useLayoutEffect(() => surface.current?.editor.updateOptions({ ...SIDE_NAMES, renderSideBySide }), [renderSideBySide]);
-  useLayoutEffect(
-    () => surface.current?.editor.updateOptions({ ...SIDE_NAMES, diffWordWrap: wordWrap ? 'on' : 'off' }),
-    [wordWrap],
-  );
+  useLayoutEffect(() => {
+    const diffEditor = surface.current?.editor;
+    diffEditor?.updateOptions({ ...SIDE_NAMES, diffWordWrap: wordWrap ? 'on' : 'off' });
+    // The inline view turns this off for the old text, and the editor doesn't turn it on again.
+    if (renderSideBySide) diffEditor?.getOriginalEditor().updateOptions({ wordWrapOverride2: 'inherit' });
+  }, [wordWrap, renderSideBySide]);
 
   useLayoutEffect(() => {
     const shown = surface.current;
@@ -254,7 +271,7 @@ function DiffEditor({
   const empty = originalContent === '' ? 'original' : modifiedContent === '' ? 'modified' : undefined;
   return (
     <div className="relative h-full w-full">
-      <div ref={container} data-empty-side={empty} className="peer h-full w-full" />
+      <div ref={container} data-empty-side={empty} className="peer h-full w-full" onCopyCapture={endInSelectedText} />
       <PaneNotice isDelayed className="absolute inset-0 hidden peer-data-comparing:flex">
         Loading diff…
       </PaneNotice>

@@ -133,6 +133,8 @@ export function createTerminalWidget(
     scrollback: 5000,
     ...EMULATOR_OPTIONS,
     theme,
+    // Darkens or lightens text that would be hard to read, such as the light theme's yellow.
+    minimumContrastRatio: 4.5,
     // By default, the library asks with a browser dialog before it opens a program's links.
     linkHandler: { activate: openLink },
   });

@@ -61,7 +61,7 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
       style={{ maxHeight }}
     >
       <table
-        className="block text-sm wrap-anywhere whitespace-pre-wrap tabular-nums"
+        className="block text-sm wrap-anywhere whitespace-pre-wrap"
         style={{ width: table.getTotalSize(), ...Object.fromEntries(widths) }}
       >
         <thead className="sticky top-0 z-1 block bg-background">

@@ -14,7 +14,8 @@ export interface Worksheet {
 /** The attributes as they are written in the file. `decode` resolves their entities. */
 type Attributes = Record<string, string>;
 
-type NumberKind = 'number' | 'day' | 'time' | 'duration';
+/** The last one is the format itself, such as `00000` for postcodes and account numbers. */
+type NumberKind = 'number' | 'day' | 'time' | 'duration' | `00${string}`;
 
 /** The largest sheet that the format allows. */
 const MAX_ROWS = 1_048_576;
@@ -113,6 +114,7 @@ function kindOfFormat(code: string): NumberKind {
   const letters = tokens.replace(/\[[^\]]*\]/g, '');
   if (/[yd]/i.test(letters)) return 'day';
   if (/[hs]/i.test(letters)) return 'time';
+  if (/^00+$/.test(letters)) return letters as `00${string}`;
   return /m/i.test(letters) ? 'day' : 'number';
 }
 
@@ -162,6 +164,7 @@ function toDate(value: string | number): Date | undefined {
 function fromDayNumber(days: number, kind: NumberKind, isFrom1904: boolean): CellValue {
   // Like spreadsheets, leave out what the sixteenth digit and later ones add: 0.1 + 0.2 is stored as 0.30000000000000004.
   if (kind === 'number') return Number.isInteger(days) ? days : Number(days.toPrecision(15));
+  if (kind.startsWith('00')) return String(days).replace(/\d+/, (digits) => digits.padStart(kind.length, '0'));
   if (kind === 'duration') return clockText(toSeconds(days));
   // Only workbooks that count from 1904 have a date with the number 0.
   if (kind === 'time' || (Math.floor(days) === 0 && !isFrom1904)) return clockText(toSeconds(days) % DAY_SECONDS);

@@ -103,6 +103,7 @@ it.each([
   ['0.00 &quot;days&quot;', 1.5, '1.5', '1.5'],
   ['[Red]0.0E+00\\h', 1.5, '1.5', '1.5'],
   ['0.00', 0.1 + 0.2, '0.3', '0.3'],
+  ['00000', 1067, '01067', '01067'],
   ['0', 1_234_567_890_123_456, '1234567890123456', '1234567890123456'],
 ])('shows what a number with the format %s means', async (format, number, text, textFrom1904) => {
   const rows = `<row><c><v>${number}</v></c></row>`;

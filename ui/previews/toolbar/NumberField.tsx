@@ -46,7 +46,7 @@ export function NumberField({ label, value, onCommit, onStep, className, ...fiel
       onBlur={commit}
       onKeyDown={onKeyDown}
       className={cn(
-        'h-6 rounded-md border border-transparent px-1 text-right text-xs tabular-nums transition-colors',
+        'h-6 rounded-md border border-transparent px-1 text-right text-xs transition-colors',
         'enabled:hover:border-border-emphasis focus:border-border-emphasis disabled:text-muted-foreground',
         '[&::-webkit-inner-spin-button]:m-0 [&::-webkit-inner-spin-button]:appearance-none',
         className,

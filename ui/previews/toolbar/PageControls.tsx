@@ -37,7 +37,7 @@ export const PageControls = ({ idPrefix, itemLabel, current, count, disabled, on
       onStep={(direction) => onGoTo(current + direction)}
       className="w-10"
     />
-    <span className="px-1 text-xs whitespace-nowrap text-muted-foreground tabular-nums">{`/ ${count}`}</span>
+    <span className="px-1 text-xs whitespace-nowrap text-muted-foreground">{`/ ${count}`}</span>
     <IconButton
       label={`Next ${itemLabel}`}
       icon={<ChevronRight />}

@@ -67,7 +67,8 @@ export function steadySelection(pages: HTMLElement): () => void {
   const move = ({ target, clientX, clientY }: MouseEvent) => {
     if (!last || (target as Element).closest(LINES)) return;
     const lines = [...pages.querySelectorAll(LINES)];
-    const box = (index: number) => lines[index]!.getBoundingClientRect();
+    const boxes = lines.map((line) => line.getBoundingClientRect());
+    const box = (index: number) => boxes[index]!;
     const isRead = (index: number) => {
       const { left, top, bottom } = box(index);
       return clientY > bottom || (clientY > top && clientX > left);
@@ -76,6 +77,12 @@ export function steadySelection(pages: HTMLElement): () => void {
     let index = lines.indexOf(last);
     while (continues(index + 1) && isRead(index + 1)) index++;
     while (continues(index) && !isRead(index)) index--;
+    // In a table, the next cell can begin further up. At the pointer's height, its text is the nearest one.
+    const row = [...lines.keys()].filter((at) => box(at).top < clientY && clientY < box(at).bottom);
+    row.sort((a, b) => box(a).left - box(b).left);
+    const read = row.findLast(isRead);
+    if (read === undefined) index = Math.min(index, row[0] ?? index);
+    else index = Math.max(index, read);
     placeCover(lines[index]!, isRead(index) ? 'after' : 'before');
   };
   const begin = (event: MouseEvent) => {

@@ -40,7 +40,7 @@ const SkillRow = memo(function SkillRow({
       <td title={description} className="truncate text-muted-foreground">
         {description}
       </td>
-      <td className="truncate text-muted-foreground tabular-nums">{formatUpdatedAt(updatedAt)}</td>
+      <td className="truncate text-muted-foreground">{formatUpdatedAt(updatedAt)}</td>
       <td className="flex justify-end">
         <RowButton
           label={revealInFileManagerLabel()}

@@ -105,7 +105,7 @@ export function UpdatesSectionPanel() {
           <UpdateHeaderActions autoDownload={autoDownload} {...moving} />
         </div>
         {/* Reserves its space, so that nothing moves when the version appears. */}
-        <p className={cn('mt-3 min-h-5 tabular-nums', pendingVersion && 'text-muted-foreground')}>
+        <p className={cn('mt-3 min-h-5', pendingVersion && 'text-muted-foreground')}>
           {appVersion && `Current version: ${appVersion}`}
           {appVersion && pendingVersion && (
             <>

@@ -45,7 +45,7 @@ function TaskRows({ tasks }: TasksProps) {
       <span title={showInvisibleCharacters(command)} className="min-w-0 flex-1 truncate font-mono text-xs">
         {showInvisibleCharacters(command)}
       </span>
-      <span className="shrink-0 text-xs text-muted-foreground tabular-nums">
+      <span className="shrink-0 text-xs text-muted-foreground">
         {createdAt === undefined ? '—' : formatDuration(elapsedSecondsFrom(createdAt))}
       </span>
     </li>

@@ -70,9 +70,7 @@ function Spinner({ frames, intervalMs, size }: ThinkingFrames) {
 
 function Elapsed({ since }: { since: number | undefined }) {
   useCounter(TICK_INTERVAL_MS);
-  return (
-    <span className="shrink-0 text-muted-foreground tabular-nums">{formatDuration(elapsedSecondsFrom(since))}</span>
-  );
+  return <span className="shrink-0 text-muted-foreground">{formatDuration(elapsedSecondsFrom(since))}</span>;
 }
 
 function describeRetry({ fromCompaction, attempt, maxAttempts }: RetryActivity): string {

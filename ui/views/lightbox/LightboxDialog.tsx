@@ -82,7 +82,7 @@ const LightboxHeader = ({ title, counter, onClose }: { title: string; counter?: 
     <DialogTitle {...USER_CONTENT} title={title} className="mr-auto max-w-[46vw] truncate text-sm font-medium">
       {title}
     </DialogTitle>
-    {counter && <span className="text-xs whitespace-nowrap text-muted-foreground tabular-nums">{counter}</span>}
+    {counter && <span className="text-xs whitespace-nowrap text-muted-foreground">{counter}</span>}
     <IconButton label="Close" icon={<X />} withTooltip={false} onClick={onClose} />
   </div>
 );

@@ -60,10 +60,7 @@ export function LightboxMedia(props: LightboxMediaProps) {
           hasMultipleItems ? '[--half:--spacing(22)]' : '[--half:--spacing(17)]',
         )}
       >
-        <span
-          role="status"
-          className="pr-1 pl-3 text-xs whitespace-nowrap text-muted-foreground tabular-nums empty:p-0"
-        >
+        <span role="status" className="pr-1 pl-3 text-xs whitespace-nowrap text-muted-foreground empty:p-0">
           {status}
         </span>
         <Control

@@ -20,7 +20,7 @@ const UpdatePill = ({ title, onClick, children }: UpdatePillProps) => (
       size="xs"
       aria-label={title}
       onClick={onClick}
-      className="app-no-drag mr-1 rounded-full font-semibold text-accent tabular-nums"
+      className="app-no-drag mr-1 rounded-full font-semibold text-accent"
     >
       {children}
     </Button>

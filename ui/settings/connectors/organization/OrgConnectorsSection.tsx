@@ -48,7 +48,7 @@ function OrgConnectorsSectionBody({ membership }: { membership: string }) {
           <h3 id="org-connectors" className="font-semibold">
             Connectors in Your Organization
           </h3>
-          <span className="text-xs text-muted-foreground tabular-nums">{connectors.length}</span>
+          <span className="text-xs text-muted-foreground">{connectors.length}</span>
           <IconButton
             size="sm"
             label="Refresh connectors"
