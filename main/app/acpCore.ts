@@ -46,6 +46,7 @@ export function createAcpCore({
   const sessionStatusPolicy = createSessionStatusPolicy({
     updateStatus: (sessionId, patch) => sessionStore.updateStatus(sessionId, patch),
     clearNeedsInput: (sessionId) => sessionStore.clearNeedsInput(sessionId),
+    onPromptArrived: (sessionId) => sessionManager.reopenChat(sessionId),
     isAttentionPending: (sessionId) => terminalAttention.has(sessionId),
   });
   const sessionCallbackDispatcher = new SessionCallbackDispatcher({
@@ -75,6 +76,8 @@ export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegis
   remoteSessions: RemoteSessionServices;
   /** Called when the user has signed in or out, here or in a terminal. */
   onIdentityChanged(): void;
+  /** Called when the agent has started or ended. */
+  onReadiness(ready: boolean): void;
 }
 
 export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
@@ -92,7 +95,10 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
       const session = sessionStore.findMetaSync(sessionId);
       return session !== undefined && isInTerminal(session);
     },
-    onReadiness: (ready) => emit({ type: 'acpReadiness', ready }),
+    onReadiness(ready) {
+      deps.onReadiness(ready);
+      emit({ type: 'acpReadiness', ready });
+    },
     onRestarted: () =>
       emit({ type: 'harnessRestarted', restartGeneration: handler.restartGate.getRestartGeneration() }),
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),

@@ -106,6 +106,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     },
     onAgentEnded: (sessionId) => acpHandler.remoteAgentEnded(sessionId),
   });
+  const harnessMcpConfigService = initHarnessMcp(host);
   const acpHandler: AcpHandler = makeAcpHandler({
     ...core,
     ...norvex,
@@ -120,6 +121,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
       organization.orgConnectorFlows.abandonSignIns();
       void organization.orgConnectors.followIdentity();
     },
+    // If the file can't be read, the settings say so.
+    onReadiness: (ready) => void harnessMcpConfigService.followAgent(ready).catch(() => {}),
   });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());
   const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());
@@ -189,7 +192,6 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     getDefaultCwd,
   });
   wirePtyStatusTracking({ ...core, ...terminals, emit, sessionStore });
-  const harnessMcpConfigService = initHarnessMcp(host);
   const organization = wireOrgConnectors({
     ...norvex,
     app: shell.app,

@@ -104,6 +104,24 @@ it('shows a pending permission request again after a reload, and completes the c
   await main.next('loadMessages', ({ messages }) => messages.some(isReply));
 });
 
+it('opens a closed chat again when its agent asks for something, and lets the user close it once more', async () => {
+  const gate = gateIn(dir());
+  const tool = { name: 'bash', kind: 'execute', input: { command: 'ls' }, ask: 'always' };
+  const main = await start();
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: `/script ${JSON.stringify([{ gate: gate.file }, { tool }])}` }, context, id);
+  const open = () => main.events.findLast((event) => event.type === 'tabState' && event.scope === 'chat');
+  await main.ask('closeTab', id);
+  await expect.poll(open).toMatchObject({ tabs: [], streamingSessionIds: [id] });
+  gate.open();
+  const request = await main.next('requestApproval');
+  await expect.poll(open).toMatchObject({ tabs: [{ id, needsInput: true }], activeSessionId: null });
+  await main.ask('closeTab', id);
+  await expect.poll(open).toMatchObject({ tabs: [], streamingSessionIds: [id] });
+  await main.ask('approveToolCall', request.toolCallId, 'allow_once', request.approvalId);
+  await sent;
+});
+
 it('reports after a reload which subagent a running call has started', async () => {
   const gate = gateIn(dir());
   const main = await start({ prompts: [[{ subagent: 'Look', steps: [{ gate: gate.file }] }]] });

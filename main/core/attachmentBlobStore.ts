@@ -25,7 +25,7 @@ export interface BlobMeta {
 const UNKNOWN_TYPE = 'application/octet-stream';
 const HASH_CHUNK_BYTES = 4 * 1024 * 1024;
 /** Types that are safe to show in the page. Everything else is served without a type. */
-const SAFE_MIME_TYPES = new Set(['image/png', 'image/jpeg', 'image/bmp', 'image/gif', 'image/tiff', 'image/webp']);
+const SAFE_MIME_TYPES = new Set(['image/png', 'image/jpeg', 'image/bmp', 'image/gif', 'image/webp']);
 
 export const isSafeAttachmentMimeType = (mimeType: string): boolean => SAFE_MIME_TYPES.has(mimeType);
 

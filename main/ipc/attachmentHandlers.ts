@@ -2,6 +2,7 @@
 // message, a file in the session's own folder is referenced, and everything else is copied into the blob store.
 import fs from 'node:fs/promises';
 import { z } from 'zod';
+import { isSafeAttachmentMimeType } from '@/main/core/attachmentBlobStore';
 import { requireResponsive } from '@/main/core/responsiveFolder';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { isEnoent } from '@/main/core/errors';
@@ -15,7 +16,7 @@ import {
 } from '@/main/workspace/mimeTypes';
 import { type FileAttachment, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import { isRemoteSession, type Session } from '@/shared/types/session';
-import { basenamePath, getImageMimeType, REMOTE_FILE_REFUSAL, SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
+import { basenamePath, getImageMimeType, REMOTE_FILE_REFUSAL } from '@/shared/utils/attachments';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { type Handlers, on } from './registerHandler';
 import { resolveAndPersistSessionCwd, resolveDesignRoot } from './sessionWorkspace';
@@ -46,22 +47,35 @@ export function attachmentHandlers(services: IpcServices): Handlers {
   return {
     searchFiles: on(searchSchema, ({ query, cwd }) => searchService.searchFiles(query, cwd)),
     readFileForAttachment: on(readFileSchema, (request) => readFileAttachment(services, request)),
-    readImageForAttachment: on(readImageSchema, async ({ path }) => {
+    readImageForAttachment: on(readImageSchema, async (request) => {
+      const { path } = request;
       await requireResponsive(path);
       const bytes = await host.fs.readFile(path);
       addAllocBytes('image_attachment', bytes.length);
-      const mimeType = getImageMimeType(path);
-      if (!mimeType) throw new Error(`readImageForAttachment: unsupported image type: ${path}`);
+      const named = getImageMimeType(path);
+      if (!named) throw new Error(`readImageForAttachment: unsupported image type: ${path}`);
+      const mimeType = await imageType(bytes, named);
+      if (!isSafeAttachmentMimeType(mimeType)) return readFileAttachment(services, request);
       return { path, mimeType, blobId: await attachmentBlobStore.put(bytes, { mimeType, name: path }) };
     }),
     stageImageAttachment: on(stageImageSchema, async ({ bytes, name, mimeType: given }) => {
       addAllocBytes('image_attachment', bytes.length);
-      const isShowable = given !== undefined && Object.values(SUPPORTED_IMAGE_TYPES).includes(given);
-      const mimeType = isShowable ? given : (getImageMimeType(name) ?? 'image/png');
+      const named = given && isSafeAttachmentMimeType(given) ? given : (getImageMimeType(name) ?? 'image/png');
+      const mimeType = await imageType(bytes, named);
       return { blobId: await attachmentBlobStore.put(bytes, { mimeType, name }), mimeType };
     }),
     stageFileAttachment: on(stageFileSchema, (request) => stageFile(services, request)),
   };
+}
+
+/**
+ * Many images have the wrong extension, such as a WebP image that was saved as ".jpg". The agent can't read an image whose
+ * type is wrong.
+ */
+async function imageType(bytes: Uint8Array, named: string): Promise<string> {
+  const found = await sniffBinaryMimeType(bytes);
+  // An animated PNG is a PNG too.
+  return found?.startsWith('image/') && found !== 'image/apng' ? found : named;
 }
 
 async function readFileAttachment(services: IpcServices, request: FileRequest): Promise<FileAttachment> {

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import { RecordKeeper } from '@/main/sessions/recordKeeper';
 import type { FileAttachment } from '@/shared/types/attachment';
+import { isFileReference } from '@/shared/utils/attachments';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
 
@@ -333,9 +334,23 @@ describe('attaching a file', () => {
     expect(excerpt).toEqual({ ...copy, startLine: 2, endLine: 2 });
   });
 
+  it('takes the type of an image from its content, and lets the agent open a HEIC photo itself', async () => {
+    const photo = path.join(dir(), 'photo.jpg');
+    await fs.writeFile(photo, png);
+    expect(await main.ask('readImageForAttachment', sessionId, photo)).toMatchObject({ mimeType: 'image/png' });
+    expect(await main.ask('stageImageAttachment', png, 'photo.jpg')).toMatchObject({ mimeType: 'image/png' });
+    await fs.writeFile(photo, '\0\0\0\x18ftypheic\0\0\0\0mif1heic');
+    const heic = await main.ask('readImageForAttachment', sessionId, photo);
+    expect(heic).toMatchObject({ path: photo, name: 'photo.jpg', mimeType: 'image/heic' });
+    expect(isFileReference(heic)).toBe(true);
+  });
+
   it('stages pasted bytes', async () => {
-    expect(await main.ask('stageImageAttachment', png, 'photo.JPG')).toMatchObject({ mimeType: 'image/jpeg' });
-    expect(await main.ask('stageImageAttachment', png, 'paste', 'text/html')).toMatchObject({ mimeType: 'image/png' });
+    const unknown = Buffer.from([1, 0, 255]);
+    expect(await main.ask('stageImageAttachment', unknown, 'photo.JPG')).toMatchObject({ mimeType: 'image/jpeg' });
+    expect(await main.ask('stageImageAttachment', unknown, 'paste', 'text/html')).toMatchObject({
+      mimeType: 'image/png',
+    });
     expect(await main.ask('stageFileAttachment', Buffer.from('text'), 'a.txt')).toEqual({
       path: 'a.txt',
       content: 'text',

@@ -62,6 +62,8 @@ describe('after a restart', () => {
       'design',
       { scope: 'design', tabs: [], chat: ['a', 'b'], active: 'a' },
     ],
+    // The user was beginning a new chat.
+    [{ chat: ['a', 'b'] }, {}, 'chat', { scope: 'chat', tabs: ['a', 'b'], chat: ['a', 'b'], active: undefined }],
     [{ code: ['c'] }, 'c', 'nowhere', { scope: 'code', tabs: ['c'], chat: [], active: undefined }],
     [['a', 'gone', 'b'], 'b', 'code', { scope: 'chat', tabs: ['a', 'b'], chat: ['a', 'b'], active: 'b' }],
   ])('restores the tabs from %j, %j, %j that still exist', async (openTabs, activeTab, activeScope, expected) => {

@@ -124,14 +124,25 @@ export class SessionManager {
    * chose the session: opening or creating it may take long, and must not replace a later choice.
    */
   activate({ id, scope }: Pick<Session, 'id' | 'scope'>, time = performance.now()): void {
-    const tabs = this.tabsPerScope[scope];
-    if (!tabs.includes(id)) this.tabsPerScope[scope] = [...tabs, id];
+    this.addTab(scope, id);
     if (this.choose(scope, time)) {
       this.closePredecessorRunTab(scope, id);
       this.activePerScope[scope] = id;
     }
     if (this.choose('mode', time)) this.scope = scope;
     this.persistTabState();
+  }
+
+  /** Call this when the agent of a session asks the user something. If they have closed the chat, it is listed again. */
+  reopenChat(id: string): void {
+    if (this.store.findMetaSync(id)?.scope !== 'chat' || this.isScheduledRun(id)) return;
+    this.addTab('chat', id);
+    this.persistTabState();
+  }
+
+  private addTab(scope: SessionScope, id: string): void {
+    const tabs = this.tabsPerScope[scope];
+    if (!tabs.includes(id)) this.tabsPerScope[scope] = [...tabs, id];
   }
 
   /** Returns false if there was a later choice. */
@@ -261,7 +272,7 @@ export class SessionManager {
       return this.restoreScope(this.scope, openTabs, activeTab);
     }
     for (const scope of APP_MODES) {
-      await this.restoreScope(scope, openTabs[scope], isRecord(activeTab) ? activeTab[scope] : undefined);
+      await this.restoreScope(scope, openTabs[scope], isRecord(activeTab) ? (activeTab[scope] ?? null) : undefined);
     }
     const activeScope = this.platformStore.get(ACTIVE_SCOPE_KEY);
     if (isAppMode(activeScope)) this.scope = activeScope;
@@ -271,6 +282,7 @@ export class SessionManager {
     return this.hasTabs();
   }
 
+  /** If the stored active tab is null, the user was beginning a new session. */
   private async restoreScope(scope: SessionScope, storedTabs: unknown, storedActive: unknown): Promise<boolean> {
     const tabs: string[] = [];
     for (const id of new Set(textList(storedTabs))) {
@@ -279,7 +291,7 @@ export class SessionManager {
     }
     this.tabsPerScope[scope] = tabs;
     const active = tabs.find((id) => id === storedActive) ?? tabs[0];
-    if (active !== undefined) this.activePerScope[scope] = active;
+    if (active !== undefined && storedActive !== null) this.activePerScope[scope] = active;
     return tabs.length > 0;
   }
 }

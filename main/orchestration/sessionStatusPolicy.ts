@@ -10,6 +10,8 @@ const log = createLogger('sessionStatusPolicy');
 export interface SessionStatusPolicyDeps {
   updateStatus(sessionId: string, patch: SessionStatusPatch): Promise<unknown>;
   clearNeedsInput(sessionId: string): Promise<unknown>;
+  /** Called when an agent asks the user something. */
+  onPromptArrived?(sessionId: string): void;
   /** Whether an agent in one of the session's terminals is running or waiting for the user. */
   isAttentionPending?(sessionId: string): boolean;
 }
@@ -129,6 +131,7 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
     async promptArrived(sessionId) {
       resetTurn(sessionId);
       promptWaiting.add(sessionId);
+      deps.onPromptArrived?.(sessionId);
       await writeWaiting(sessionId);
     },
     async promptAnswered(sessionId) {

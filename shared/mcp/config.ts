@@ -36,6 +36,8 @@ export interface HarnessMcpConfigView {
   /** Hash of the file's content, or null if there is no file. */
   revision: string | null;
   filePath: string;
+  /** Whether the running agent has read this revision. Undefined if none is running. */
+  isLoaded?: boolean;
   servers: HarnessMcpServerView[];
   imports?: unknown[];
   settings?: unknown;

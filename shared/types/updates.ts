@@ -5,6 +5,7 @@ export type UpdateFailureReason =
   | 'authorizationDenied'
   | 'authorizationFailed'
   | 'network'
+  | 'diskFull'
   /** The update was downloaded, but the application still had the old version after the next startup. */
   | 'installFailed'
   | 'generic';

@@ -9,8 +9,6 @@ export const SUPPORTED_IMAGE_TYPES: Readonly<Record<string, string>> = {
   '.jpeg': 'image/jpeg',
   '.bmp': 'image/bmp',
   '.gif': 'image/gif',
-  '.tif': 'image/tiff',
-  '.tiff': 'image/tiff',
   '.webp': 'image/webp',
 };
 
@@ -65,8 +63,9 @@ export const WITHDRAWN = 'withdrawn';
 /** Only the page's drafts contain attachments that aren't stored. */
 export const isStored = ({ blobId }: FileAttachment): boolean => blobId !== ARRIVING && blobId !== WITHDRAWN;
 
-export const isImageAttachment = ({ mimeType, data, blobId }: FileAttachment): boolean =>
-  Boolean(mimeType?.startsWith('image/') && (data || blobId));
+/** An image in any other format, such as a phone's HEIC photo, is a file that the agent opens itself. */
+export const isImageAttachment = ({ mimeType = '', data, blobId }: FileAttachment): boolean =>
+  Object.values(SUPPORTED_IMAGE_TYPES).includes(mimeType) && Boolean(data || blobId);
 
 /** Whether the attachment only refers to a file that the agent reads itself. Never true for images. */
 export const isFileReference = (attachment: FileAttachment): boolean =>

@@ -23,7 +23,7 @@ export function restoreDraft(current: Draft, restored: Draft): Draft {
 
 function restoreText(draft: string, text: string): string {
   if (text === '') return draft;
-  if (draft === '') return text;
+  if (draft.trim() === '') return text;
   const lines = draft.split('\n');
   const restored = text.split('\n');
   const startsAt = (start: number) =>

@@ -110,8 +110,7 @@ it('returns the focus to a button that was used with the keyboard, unless the us
   await activate(button(page, 'Switch to TUI'));
   await focused(page.getByRole('textbox', { name: 'Terminal input' }));
   await button(page, 'Switch to UI').press('Enter');
-  await focused(page.getByRole('dialog').getByRole('button', { name: 'Switch to UI' }));
-  await page.keyboard.press('Enter');
+  await activate(page.getByRole('dialog').getByRole('button', { name: 'Switch to UI' }));
   expect(await typeOn(page, 'Thank you')).toBe('Thank you');
 });
 

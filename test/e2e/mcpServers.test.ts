@@ -150,6 +150,22 @@ it('keeps the focus in the settings after the first server was added and after t
   await expect.poll(() => hasFocus(section)).toBe(true);
 });
 
+it('says that the agent has not read what another program has written, until it is restarted', async () => {
+  const { page, dataDir } = await chats.startShared();
+  await beginChats(page, 'Hello');
+  writeMcpServers(dataDir, { everything: REFERENCE_SERVER });
+  await openMcpSection(page);
+  await page.getByText('Needs reload', { exact: true }).waitFor();
+  await closeSettings(page);
+  await button(page, 'Restart now').click();
+  await page.getByText('MCP settings changed').waitFor({ state: 'detached' });
+  await send(page, '/script mcp everything get-env');
+  await page.getByText('The tool has answered.').waitFor();
+  await openMcpSection(page);
+  await shows(page, 'everything', '13 tools');
+  expect(await page.getByText('Needs reload', { exact: true }).count()).toBe(0);
+});
+
 it('preserves everything that another program writes, whether valid or broken', async () => {
   const app = await chats.startShared();
   const { page, dataDir } = app;

@@ -14,8 +14,9 @@ export type SharedApplication = Pick<Application, 'page' | 'home' | 'dataDir' | 
 async function readState(page: Page): Promise<string> {
   const operations = 'listSessionsMeta listProjects listScheduledTasks getConfig getUiState getHarnessMcpConfig';
   const answers = await page.evaluate(`Promise.all('${operations}'.split(' ').map((name) => vexel[name]()))`);
-  // The application changes this value by itself, some time after its startup.
-  return JSON.stringify(answers, (key, value: unknown) => (key === 'welcomeProbeShown' ? undefined : value));
+  // The application changes these values by itself: some time after its startup, and when the agent starts.
+  const changing = ['welcomeProbeShown', 'isLoaded'];
+  return JSON.stringify(answers, (key, value: unknown) => (changing.includes(key) ? undefined : value));
 }
 
 const DELETE_CONVERSATIONS = `(async () => {

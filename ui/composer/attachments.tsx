@@ -60,7 +60,7 @@ function AttachmentThumb({ attachment, number, size = 'md', lightboxImages, onRe
             alt=""
             draggable={false}
             onError={() => setFailedSrc(src)}
-            className="size-full object-cover"
+            className="checkerboard size-full object-cover"
           />
           <span aria-hidden className={cn('absolute bg-raised/85 text-foreground', badge)}>
             #{number}

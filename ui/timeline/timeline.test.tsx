@@ -209,6 +209,21 @@ it('collapses a run of work once the agent replies, but not one that the user ha
   expect(screen.getAllByText('Read')).toHaveLength(3);
 });
 
+it('counts the last tool call of a run too, which is often the longest', () => {
+  emit(loaded([user('u1')]), { type: 'streamStart' });
+  show();
+  for (const [toolCallId, durationMs] of [
+    ['c1', 0],
+    ['c2', 300_000],
+  ] as const)
+    emit(
+      { type: 'toolCall', toolCallId, name: 'read' },
+      { type: 'toolCallResult', toolCallId, success: true, durationMs },
+    );
+  emit({ type: 'streamToken', messageId: 'a1', token: 'Done.' });
+  expect(screen.getByRole('button', { name: 'Worked for 5m 0s' })).toBeDefined();
+});
+
 it('keeps the runs of earlier turns collapsed while a new turn runs', () => {
   const artifact = {
     type: 'artifact',

@@ -34,11 +34,21 @@ const refused = (error: string): HarnessMcpApplyResult => ({ status: 'error', er
 
 export class HarnessMcpConfigService {
   private readonly writes = new KeyedWriteQueue();
+  /** The revision that the running agent has read. */
+  private loadedRevision?: string | null;
 
   constructor(private readonly options: HarnessMcpConfigOptions) {}
 
   async getConfig(): Promise<HarnessMcpConfigView> {
-    return (await readConfig(this.options.filePath)).view;
+    const { view } = await readConfig(this.options.filePath);
+    const { loadedRevision } = this;
+    return loadedRevision === undefined ? view : { ...view, isLoaded: view.revision === loadedRevision };
+  }
+
+  /** Call this whenever the agent has started or ended, because it reads the file only when it starts. */
+  async followAgent(isRunning: boolean): Promise<void> {
+    this.loadedRevision = undefined;
+    if (isRunning) this.loadedRevision = (await this.getConfig()).revision;
   }
 
   async listInstalledSkillNames(): Promise<string[]> {
@@ -80,7 +90,8 @@ export class HarnessMcpConfigService {
       if (error instanceof AtomicWriteConflictError) return { status: 'conflict', view: await this.getConfig() };
       return refused(`failed to write config: ${errorMessage(error)}`);
     }
-    const view = await this.getConfig();
+    // Doesn't say that the agent has to read it, because the caller restarts the agent.
+    const { view } = await readConfig(filePath);
     return view.error ? refused(view.error) : { status: 'applied', view };
   }
 

@@ -177,6 +177,7 @@ it('does not check for updates if it could not replace the application', async (
 describe('a failure', () => {
   it.each([
     ['Cannot update while running on a Read-Only Volume (OSStatus error -60005)', 'readOnlyVolume'],
+    ['Command failed: tar -xozf a.tar.gz\ntar: a: Cannot write: No space left on device', 'diskFull'],
     ['The operation failed. (OSStatus error -60005.)', 'authorizationDenied'],
     ['OSStatus: -60007', 'authorizationDenied'],
     ['OSStatus error -60006', 'authorizationFailed'],
@@ -184,7 +185,7 @@ describe('a failure', () => {
     ['net::ERR_HTTP2_PROTOCOL_ERROR', 'network'],
     ['HTTP 502', 'network'],
     ['HTTP 404', 'generic'],
-    ['write ENOSPC', 'generic'],
+    ['write ENOSPC', 'diskFull'],
   ])('that says "%s" counts as %s', (message, reason) => {
     expect(classifyUpdateError(new Error(message))).toBe(reason);
   });

@@ -11,6 +11,7 @@ const log = createLogger('autoUpdater');
 /** The first match counts. macOS reports errors of its administrator prompt as numbers. */
 const REASONS: readonly [RegExp, UpdateFailureReason][] = [
   [/read-only volume/i, 'readOnlyVolume'],
+  [/\b(?:ENOSPC|EDQUOT)\b|no space left|quota exceeded/i, 'diskFull'],
   [/osstatus\D{0,24}-6000[57]\b/i, 'authorizationDenied'],
   [/osstatus\D{0,24}-60006\b/i, 'authorizationFailed'],
   [

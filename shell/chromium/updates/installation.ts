@@ -48,7 +48,8 @@ export async function addVersion(
     const archive = await provide();
     const member = `${ARCHIVE_FOLDER}/versions/${version}`;
     // The files must belong to the current user, not to the owner stored in the archive.
-    await run('tar', ['-xozf', archive, '-C', folder, member], { signal });
+    // Its messages must be in English, because they are used to find out why an update failed.
+    await run('tar', ['-xozf', archive, '-C', folder, member], { signal, env: { ...process.env, LC_ALL: 'C' } });
     const entry = join(member, ENTRY_FILE);
     const isWhole = (await realpath(join(folder, entry)).catch(() => '')) === join(await realpath(folder), entry);
     if (!isWhole || !(await lstat(join(folder, entry))).isFile()) {

@@ -30,7 +30,7 @@ afterEach(() => vi.restoreAllMocks());
 
 it('attaches the previewed file, and quotes the selection below any text typed in the meantime', async () => {
   readFileForAttachment.mockImplementation(async () => {
-    useChatStore.getState().setDraft('s', 'Look here:');
+    useChatStore.getState().setDraft('s', 'Look here:\n');
     return read;
   });
   route({ type: 'copyToChat', contextId: 'preview', selectionText: 'a\r\n\r\n b\r\n\r\n' });

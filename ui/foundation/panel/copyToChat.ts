@@ -72,7 +72,7 @@ export async function copyPreviewToChat(
 /** Inserts the quote below what the user has typed so far. What they type next begins on a line of its own. */
 function insertPreviewQuote(store: ModeSessionStore, sessionId: string, text: string): void {
   const { sessions, setDraft } = store.getState();
-  const draft = sessions[sessionId]?.draft;
+  const draft = sessions[sessionId]?.draft.trimEnd();
   setDraft(sessionId, `${draft ? `${draft}\n\n` : ''}${quoteBlock(text)}\n`);
 }
 

@@ -126,7 +126,10 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
   /** A load that is still running has read an older file, so its result is dropped. */
   function adopt(view: HarnessMcpConfigView, others?: Partial<HarnessMcpState>): void {
     configLoadGeneration++;
-    set({ ...others, view, loading: false });
+    const { isLoaded, error } = view;
+    // Another program may have changed the file. A malformed file is reported instead.
+    const restartRequired = isLoaded === undefined ? get().restartRequired : !isLoaded && !error;
+    set({ restartRequired, ...others, view, loading: false });
     connectorFlipWatch.observe(view.servers);
   }
 

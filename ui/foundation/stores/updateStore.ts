@@ -2,6 +2,7 @@
 import { create } from 'zustand';
 import type { UpdateStatus } from '@/shared/types/updates';
 import { ipc } from '../ipc';
+import { useChatStore, useCodeSessionStore, useDesignSessionStore } from '../session/sessionStore';
 
 export type UpdateFailure = Pick<UpdateStatus, 'reason' | 'version'>;
 
@@ -12,6 +13,8 @@ interface UpdateState {
    * the updater reports a different failure.
    */
   installFailure: UpdateFailure | null;
+  /** The agent is working, so the user has to confirm the restart. */
+  isRestartAsked: boolean;
 }
 
 interface UpdateActions {
@@ -22,6 +25,7 @@ interface UpdateActions {
 const INITIAL_UPDATE_STATE: UpdateState = {
   state: { status: 'idle', source: 'launch' },
   installFailure: null,
+  isRestartAsked: false,
 };
 
 /** The version that will be installed or has just been installed. */
@@ -54,3 +58,11 @@ type UpdateOperation = 'checkForUpdates' | 'downloadUpdate' | 'cancelUpdateDownl
 
 /** Resolves when the updater has finished. Failures are reported by an event. */
 export const runUpdateOperation = (operation: UpdateOperation): Promise<void> => ipc[operation]().catch(() => {});
+
+/** Restarts the application, but asks first if that would cancel the agent's work. */
+export async function installUpdate(): Promise<void> {
+  const stores = [useChatStore, useCodeSessionStore, useDesignSessionStore];
+  const isWorking = stores.some((store) => store.getState().streamingSessionIds.length > 0);
+  if (isWorking) useUpdateStore.setState({ isRestartAsked: true });
+  else await runUpdateOperation('installUpdate');
+}

@@ -59,6 +59,8 @@ function failureText(reason: UpdateFailureReason, version: string | undefined): 
       return `macOS needs an administrator password to install ${APP_NAME} updates, but the request didn't go through. Try again and enter your password when macOS asks for it, or download the latest release from`;
     case 'network':
       return 'Couldn’t reach the update server — the machine may be offline, or a VPN, proxy, or firewall could be blocking the connection. Try again once the network path is open, or download the latest release from';
+    case 'diskFull':
+      return 'There isn’t enough disk space for the update. Free up some space and try again, or download the latest release from';
     case 'installFailed':
       return `The downloaded update${version ? ` v${version}` : ''} did not install — the app is still on the older version. Try again later or download the latest release from`;
     case 'generic':

@@ -5,7 +5,7 @@ import type { UpdateStatus } from '@/shared/types/updates';
 import { Button } from '@/ui/foundation/kit/Button';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
-import { runUpdateOperation, useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import { installUpdate, runUpdateOperation, useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import type { MoveState } from './moveApplication';
 
 interface Action {
@@ -49,7 +49,7 @@ function ActionButton({ label, name, isOptional, run, ref }: Action & { ref: Ref
   async function act(): Promise<void> {
     if (!run) return;
     setPending(true);
-    await runUpdateOperation(run.operation);
+    await (run.operation === 'installUpdate' ? installUpdate() : runUpdateOperation(run.operation));
     setPending(false);
   }
   return (

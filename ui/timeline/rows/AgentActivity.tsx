@@ -60,16 +60,23 @@ interface HeaderProps {
   onToggle: () => void;
 }
 
-const useCreatedAt = ({ kind, id }: TimelineItem): number | undefined =>
-  useSessionRow(kind === 'thought' ? 'thoughts' : 'toolCalls', id)?.createdAt;
+interface Timed {
+  createdAt?: number;
+  durationMs?: number;
+}
 
-/** From the start of the run's first item to the start of its last. */
-function runDurationMs(first: number | undefined, last: number | undefined): number | undefined {
-  return first !== undefined && last !== undefined && first >= 0 && last >= first ? last - first : undefined;
+const useTimes = ({ kind, id }: TimelineItem): Timed | undefined =>
+  useSessionRow(kind === 'thought' ? 'thoughts' : 'toolCalls', id);
+
+/** From the start of the run's first item to the end of its last, which is often the longest. */
+function runDurationMs({ createdAt: start }: Timed = {}, { createdAt: last, durationMs = 0 }: Timed = {}) {
+  return start !== undefined && last !== undefined && start >= 0 && last >= start
+    ? last - start + durationMs
+    : undefined;
 }
 
 function RunHeader({ rows, open, onToggle, working = false }: HeaderProps & { working?: boolean }) {
-  const duration = durationPhrase(runDurationMs(useCreatedAt(rows[0]!), useCreatedAt(rows.at(-1)!)));
+  const duration = durationPhrase(runDurationMs(useTimes(rows[0]!), useTimes(rows.at(-1)!)));
   return (
     <ToolCallHeader open={open} onToggle={onToggle} status={working ? 'running' : 'done'}>
       {working ? 'Working' : 'Worked'} {duration}

@@ -13,7 +13,7 @@ import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionL
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';
-import { showFailure, showOutcome } from '../sessions/requestFailures';
+import { showFailure } from '../sessions/requestFailures';
 import { RenameAction, RenamedRow } from '../sessions/rowActions';
 import {
   ACTIVE_ROW_CLASS,
@@ -24,6 +24,7 @@ import {
   UNTIL_ROW_ACTIONS,
 } from '../sessions/sidebarControls';
 import { openChat } from './openChat';
+import { useChatDeletion } from './useChatDeletion';
 
 export type RunState = 'running' | 'failed' | 'needs-input' | 'seen';
 
@@ -53,10 +54,9 @@ export function ScheduledRunsSection() {
     () => chats.filter(isScheduledRun).sort((a, b) => b.scheduledRun!.scheduledFor - a.scheduledRun!.scheduledFor),
     [chats],
   );
-  const { stopIndex, listProps } = useRowFocus(
-    useMemo(() => runs.map(({ id }) => id), [runs]),
-    activeSessionId,
-  );
+  const ids = useMemo(() => runs.map(({ id }) => id), [runs]);
+  const { stopIndex, listProps } = useRowFocus(ids, activeSessionId);
+  const deleteRun = useChatDeletion(ids);
   useFocusAfterList(runs.length > 0);
   if (runs.length === 0) return null;
 
@@ -76,6 +76,7 @@ export function ScheduledRunsSection() {
               active={session.id === activeSessionId}
               streaming={isStreaming(session)}
               isStop={isStop}
+              onDelete={deleteRun}
             />
           )}
         />
@@ -89,6 +90,7 @@ interface ScheduledRunRowProps {
   active: boolean;
   streaming: boolean;
   isStop: boolean;
+  onDelete(sessionId: string): void;
 }
 
 const ScheduledRunRow = memo(function ScheduledRunRow({
@@ -96,6 +98,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
   active,
   streaming,
   isStop,
+  onDelete,
 }: ScheduledRunRowProps) {
   const { id, title, scheduledRun } = session;
   const { titleRef, ...rename } = useInlineRename(title, (next) =>
@@ -130,7 +133,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={tabIndex}
-          onClick={() => showOutcome('deleteSessionTab', 'Deleted', ipc.deleteSessionTab(id))}
+          onClick={() => onDelete(id)}
         />
       </RowActions>
     </div>

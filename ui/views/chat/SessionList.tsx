@@ -4,17 +4,16 @@ import { Popover } from 'radix-ui';
 import { memo, useCallback, useMemo, useState } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsByRecency } from '@/shared/utils/sessionOrder';
-import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { PopoverContent } from '@/ui/foundation/kit/PopoverContent';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { LongList } from '../sessions/LongList';
-import { showOutcome } from '../sessions/requestFailures';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 import { openChat } from './openChat';
+import { useChatDeletion } from './useChatDeletion';
 
 export function SessionList() {
   const [open, setOpen] = useState(false);
@@ -52,7 +51,9 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
   const chats = useModeSessions('chat');
   const activeSessionId = useChatStore((state) => state.activeSessionId);
   const sessions = useMemo(() => sortSessionsByRecency(chats.filter((session) => !isScheduledRun(session))), [chats]);
-  const { stopIndex, listProps } = useRowFocus(useMemo(() => sessions.map(({ id }) => id), [sessions]));
+  const ids = useMemo(() => sessions.map(({ id }) => id), [sessions]);
+  const { stopIndex, listProps } = useRowFocus(ids);
+  const deleteChat = useChatDeletion(ids);
 
   const open = useCallback(
     (sessionId: string) => {
@@ -75,7 +76,13 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
         label="Saved sessions"
         stopIndex={stopIndex}
         draw={(session, isStop) => (
-          <SavedSessionRow session={session} active={session.id === activeSessionId} isStop={isStop} onOpen={open} />
+          <SavedSessionRow
+            session={session}
+            active={session.id === activeSessionId}
+            isStop={isStop}
+            onOpen={open}
+            onDelete={deleteChat}
+          />
         )}
       />
     </div>
@@ -87,9 +94,11 @@ interface SavedSessionRowProps {
   active: boolean;
   isStop: boolean;
   onOpen(sessionId: string): void;
+  onDelete(sessionId: string): void;
 }
 
-const SavedSessionRow = memo(function SavedSessionRow({ session, active, isStop, onOpen }: SavedSessionRowProps) {
+const SavedSessionRow = memo(function SavedSessionRow(props: SavedSessionRowProps) {
+  const { session, active, isStop, onOpen, onDelete } = props;
   const { id, title } = session;
   return (
     <div data-row={id} className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)}>
@@ -111,7 +120,7 @@ const SavedSessionRow = memo(function SavedSessionRow({ session, active, isStop,
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={isStop ? 0 : -1}
-          onClick={() => showOutcome('deleteSessionTab', 'Deleted', ipc.deleteSessionTab(id))}
+          onClick={() => onDelete(id)}
         />
       </RowActions>
     </div>

@@ -378,6 +378,18 @@ it('renders only the visible rows of a long history, and lets the keyboard reach
   expect(screen.queryByRole('list', { name: 'Saved sessions' })).toBeNull();
 });
 
+it('does not delete the chat that has just taken the place of a deleted one', async () => {
+  show();
+  emit({ type: 'sessionMetasChanged', sessions: [chat('a'), chat('b'), chat('c')] });
+  await click('Saved sessions', 'button');
+  emit({ type: 'sessionMetasChanged', sessions: [chat('a'), chat('c')] });
+  await click('Delete c', 'button');
+  expect(callsOf('deleteSessionTab')).toEqual([]);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await click('Delete c', 'button');
+  expect(callsOf('deleteSessionTab')).toEqual([['c']]);
+});
+
 it('keeps the focus in the open history when its last chat is deleted', async () => {
   show();
   emit({ type: 'sessionMetasChanged', sessions: [chat('a'), run('r1', 1, 'succeeded')] });

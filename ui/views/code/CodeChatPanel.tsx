@@ -21,7 +21,8 @@ const TerminalTab = lazy(() =>
   import('@/ui/panels/terminal/TerminalTab').then(({ TerminalTab: component }) => ({ default: component })),
 );
 
-const STOPS_PROMPT = "If your prompt is still in progress, switching now will stop it - you'll need to re-send it.";
+const STOPS_PROMPT =
+  "If your prompt or a background task is still in progress, switching now will stop it - you'll need to re-send it.";
 
 const COPY = {
   cli: {

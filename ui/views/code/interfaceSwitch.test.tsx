@@ -75,6 +75,19 @@ it('asks before it leaves the terminal, and shows the chat once the terminal has
   expect(taken()).toEqual(['updateSession', 'terminalClose', 'terminalClose', 'requestTabState']);
 });
 
+it('asks before it ends a background command', () => {
+  const { now } = show('chat');
+  const { applyEvent } = streamStoreForScope('code').getState();
+  act(() => {
+    applyEvent({ type: 'streamStart', sessionId: 's' });
+    applyEvent({ type: 'toolCall', sessionId: 's', toolCallId: 'c', name: 'bash', handoff: true });
+    applyEvent({ type: 'agentDone', sessionId: 's', aborted: false });
+  });
+  act(() => now().request('cli'));
+  expect([now().unconfirmed, taken()]).toEqual(['cli', []]);
+  act(() => applyEvent({ type: 'toolCallResult', sessionId: 's', toolCallId: 'c', success: true }));
+});
+
 it('clears the error of a prompt that the terminal has refused', async () => {
   const { now } = show('cli');
   const store = streamStoreForScope('code');

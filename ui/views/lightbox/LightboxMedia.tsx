@@ -125,6 +125,13 @@ function Picture({ item: { source, alt }, viewport }: { item: LightboxItem; view
     );
   }
   return (
-    <img src={source.src} alt={alt} draggable={false} onError={() => setFailed(true)} className={look} {...movable} />
+    <img
+      src={source.src}
+      alt={alt}
+      draggable={false}
+      onError={() => setFailed(true)}
+      className={cn('checkerboard', look)}
+      {...movable}
+    />
   );
 }

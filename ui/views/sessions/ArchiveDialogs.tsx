@@ -60,8 +60,8 @@ function SessionDeletion(props: DeleteSessionDialogProps & { session: SessionMet
       description={
         <>
           Are you sure you want to permanently delete{' '}
-          <strong className="font-medium text-foreground">{session.title || UNTITLED}</strong>? This action cannot be
-          undone.
+          <strong className="font-medium text-foreground">{session.title || UNTITLED}</strong>
+          {session.scope === 'design' && ' and all files of this design'}? This action cannot be undone.
         </>
       }
       alert={worktreeWarning(deleteWorktree ? dirt : [])}
@@ -113,7 +113,7 @@ function ArchiveDeletion(props: Omit<ClearArchiveDialogProps, 'open'>) {
   return (
     <ConfirmContent
       title="Clear archive"
-      description={`Delete ${what}? Their chats and design previews will be permanently removed.`}
+      description={`Delete ${what}? Their chats and designs will be permanently removed.`}
       alert={worktreeWarning(dirt.filter(({ sessionId }) => isDeleted(sessionId)))}
       confirmLabel="Clear archive"
       confirmVariant="destructive"

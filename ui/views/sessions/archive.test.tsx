@@ -35,7 +35,10 @@ beforeEach(() => {
   calls = stubBridge({
     getConfig: () => ({}),
     getUiState: () => ({ sidebar: { collapsedSections: {} } }),
-    listProjects: () => [{ id: 'shop', name: 'Shop', folderPath: '/shop' }],
+    listProjects: () => [
+      { id: 'shop', name: 'Shop', folderPath: '/shop' },
+      { id: 'tides', name: 'Tides', folderPath: '/tides' },
+    ],
     ptyList: () => [],
     listAllSessionsMetas: () => [{ projectId: 'shop', sessions }],
     checkDirtyWorktrees: (ids: string[]) => check(ids),
@@ -140,6 +143,19 @@ it('deletes a session after checking its worktree, and shows the next session', 
   expect(screen.queryByRole('alert')).toBeNull();
   await click(button('Delete'));
   expect(callsOf('deleteSession')).toEqual([['shop', 'old', { deleteWorktree: false }]]);
+  expect(useCodeSessionStore.getState().activeSessionId).toBe('next');
+});
+
+it('shows a session of the same project after deleting the one on screen', async () => {
+  sessions = [
+    session('other'),
+    session('next', { projectId: 'tides' }),
+    session('old', { projectId: 'tides', archived: true }),
+  ];
+  await show();
+  await click(screen.getByTitle('old'));
+  await click(button('Delete old'));
+  await click(button('Delete'));
   expect(useCodeSessionStore.getState().activeSessionId).toBe('next');
 });
 

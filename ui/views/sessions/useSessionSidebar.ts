@@ -5,6 +5,7 @@ import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { ipc } from '@/ui/foundation/ipc';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useSessionScope } from '@/ui/foundation/session/modeSession';
+import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
@@ -57,6 +58,9 @@ export function useSessionSidebar(sessions: readonly SessionMeta[], archiveScope
       if (!deleteDialogSession) return;
       const { id, projectId: ownProjectId } = deleteDialogSession;
       setDeleteDialogSession(undefined);
+      // Then the session that replaces the one on screen belongs to the same project, and so does the user's next prompt.
+      if (scope === 'code' && useCodeSessionStore.getState().activeSessionId === id)
+        useSessionUiStore.getState().setActiveProject({ view: 'project', projectId: ownProjectId });
       void runDelete(() => ipc.deleteSession(ownProjectId, id, { deleteWorktree }));
     },
 

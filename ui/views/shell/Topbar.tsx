@@ -7,7 +7,7 @@ import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { MODE_TABLIST_TESTID, modeTabTestId } from '@/ui/foundation/telemetry/capture/testIds';
 import { ReportEntry } from '../report/ReportEntry';
 import { ScheduledTasksEntry } from '../scheduledTasks/ScheduledTasksEntry';
-import { UpdateIndicator } from '../updates/UpdateIndicator';
+import { RestartQuestion, UpdateIndicator } from '../updates/UpdateIndicator';
 import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
 import { Logo } from './Logo';
 import { SettingsEntry } from './SettingsEntry';
@@ -79,6 +79,7 @@ export function Topbar() {
       <ModeTabs />
       <div className="flex items-center justify-end gap-0.5">
         <UpdateIndicator />
+        <RestartQuestion />
         <ScheduledTasksEntry />
         <ThemeToggle />
         <SettingsEntry />

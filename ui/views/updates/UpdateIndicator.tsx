@@ -2,9 +2,10 @@
 import { Download, RefreshCw, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
+import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
-import { runUpdateOperation, downloadPercent, useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import { downloadPercent, installUpdate, runUpdateOperation, useUpdateStore } from '@/ui/foundation/stores/updateStore';
 
 interface UpdatePillProps {
   /** The accessible name, and the tooltip's text. */
@@ -26,6 +27,25 @@ const UpdatePill = ({ title, onClick, children }: UpdatePillProps) => (
     </Button>
   </Tooltip>
 );
+
+/** For all buttons that restart the application to update it. */
+export function RestartQuestion() {
+  const isAsked = useUpdateStore((all) => all.isRestartAsked);
+  const close = () => useUpdateStore.setState({ isRestartAsked: false });
+  return (
+    <ConfirmDialog
+      open={isAsked}
+      title="Restart the application now?"
+      description="The agent is still busy. Restarting now cancels its work in all sessions. If you cancel, the update is installed when you quit."
+      confirmLabel="Restart now"
+      onConfirm={() => {
+        close();
+        void runUpdateOperation('installUpdate');
+      }}
+      onCancel={close}
+    />
+  );
+}
 
 export function UpdateIndicator() {
   const state = useUpdateStore((all) => all.state);
@@ -54,10 +74,7 @@ export function UpdateIndicator() {
     }
     case 'downloaded':
       return (
-        <UpdatePill
-          title={`Restart to update to v${state.version}`}
-          onClick={() => void runUpdateOperation('installUpdate')}
-        >
+        <UpdatePill title={`Restart to update to v${state.version}`} onClick={() => void installUpdate()}>
           <RotateCw aria-hidden />
           <span className="max-sm:hidden">Update</span>
         </UpdatePill>

@@ -5,7 +5,7 @@ import type { UpdateStatus } from '@/shared/types/updates';
 import { ProgressBar } from '@/ui/foundation/kit/ProgressBar';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { ToastCard, ToastCardBody } from '@/ui/foundation/kit/ToastCard';
-import { runUpdateOperation, downloadPercent } from '@/ui/foundation/stores/updateStore';
+import { downloadPercent, installUpdate, runUpdateOperation } from '@/ui/foundation/stores/updateStore';
 import type { MoveState } from '@/ui/settings/updates/moveApplication';
 import { CtaButton, UpdateFailureMessage } from '@/ui/settings/updates/UpdateFailureMessage';
 
@@ -50,7 +50,7 @@ export function UpdateToastCard({ event, onClose, onMove, moveState }: UpdateToa
       return (
         <ToastCard onClose={onClose}>
           <ToastCardBody title="Update is ready" subtitle="Restart the application to finish the update." />
-          <CtaButton label="Restart" onClick={() => void runUpdateOperation('installUpdate')} />
+          <CtaButton label="Restart" onClick={() => void installUpdate()} />
         </ToastCard>
       );
     case 'updated':

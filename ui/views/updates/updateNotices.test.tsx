@@ -5,8 +5,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { UpdateStatus } from '@/shared/types/updates';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import { RestartQuestion } from './UpdateIndicator';
 import { useUpdateEvents } from './useUpdateEvents';
 
 const listeners = new Set<(event: MainEvent) => void>();
@@ -14,6 +16,7 @@ const main = vi.hoisted(() => ({
   onMessage: vi.fn(),
   getConfig: vi.fn(),
   downloadUpdate: vi.fn(),
+  installUpdate: vi.fn(),
   moveAppToUserApplications: vi.fn(),
 }));
 vi.mock('@/ui/foundation/ipc', () => ({ ipc: main }));
@@ -30,7 +33,12 @@ const expectCards = (...titles: string[]) =>
 
 function Page() {
   useUpdateEvents();
-  return <Snackbar />;
+  return (
+    <>
+      <Snackbar />
+      <RestartQuestion />
+    </>
+  );
 }
 
 beforeEach(() => {
@@ -41,6 +49,7 @@ beforeEach(() => {
   });
   main.getConfig.mockResolvedValue({ updates: { autoDownload: false } });
   main.downloadUpdate.mockResolvedValue(undefined);
+  main.installUpdate.mockResolvedValue(undefined);
   useUpdateStore.getState().reset();
   useSettingsStore.getState().reset();
   render(<Page />);
@@ -113,6 +122,21 @@ it('reports failures, except those of automatic checks', async () => {
   await say('error', { reason: 'network', source: 'manual' });
   await expectCards('Update failed');
   screen.getByText(/Couldn’t reach the update server/);
+});
+
+it('asks before a restart that cancels the agent’s work', async () => {
+  await say('downloaded', V2);
+  await expectCards('Update is ready');
+  useChatStore.setState({ streamingSessionIds: ['busy'] });
+  await press('Restart');
+  await press('Cancel');
+  expect(main.installUpdate).not.toHaveBeenCalled();
+  await press('Restart');
+  await press('Restart now');
+  expect(main.installUpdate).toHaveBeenCalledOnce();
+  useChatStore.setState({ streamingSessionIds: [] });
+  await press('Restart');
+  expect(main.installUpdate).toHaveBeenCalledTimes(2);
 });
 
 it('shows how moving the application progresses and ends', async () => {
