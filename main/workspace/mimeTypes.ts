@@ -51,6 +51,9 @@ function decodeAs(encoding: TextEncoding, bytes: Buffer): string {
   return decoder.decode(bytes, { stream: true }) + decoder.decode();
 }
 
+/** At the start of a web page, an XML file or a script. */
+const SAYS_UTF8 = /(?:charset|coding)\W{1,3}utf-?8/i;
+
 /**
  * Encodes the new text of a file in the encoding in which `decodeText` reads the old one. Windows-1252 has a character
  * for every byte, so what doesn't change keeps its bytes, even if they are Shift-JIS or another unknown encoding.
@@ -58,6 +61,9 @@ function decodeAs(encoding: TextEncoding, bytes: Buffer): string {
 export function encodeText(text: string, old: Buffer): Buffer {
   const encoding = guessEncoding(old) ?? 'utf-8';
   if (encoding === 'utf-8') return Buffer.from(text);
+  if (SAYS_UTF8.test(text.slice(0, 1024))) {
+    throw new Error("The text says that it is in UTF-8, but this file isn't. Convert the file first, then write it.");
+  }
   if (encoding !== 'windows-1252') {
     const bytes = Buffer.from(`\uFEFF${text}`, 'utf16le');
     return encoding === 'utf-16le' ? bytes : bytes.swap16();

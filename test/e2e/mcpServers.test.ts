@@ -122,7 +122,7 @@ it('connects after a new token or a sign-in, and says why other servers are not 
     account: { url: `${servers.url}/oauth` },
   });
   await openMcpSection(page);
-  await card(page, 'missing').getByText('ENOENT').waitFor();
+  await card(page, 'missing').getByText('ENOENT. There is no such program').waitFor();
   await shows(page, 'token', 'Auth required');
   await button(page, 'Sign in account').click();
   await shows(page, 'account', 'Connected');

@@ -6,9 +6,10 @@ import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
 import { PRIVATE_DIR_MODE, PRIVATE_FILE_MODE } from '@/main/core/privateFiles';
 import type { HarnessMcpConfigView } from '@/shared/mcp/config';
+import { isSupportedHarnessMcpServer } from '@/shared/mcp/servers';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { stringifyExact } from '../exactJson';
-import { describeJsonFault } from './jsonFault';
+import { describeJsonFault, describeRepeatedName } from './jsonFault';
 import { redactServer } from './redaction';
 
 export type McpDocument = Record<string, unknown>;
@@ -55,6 +56,10 @@ export function serversOf(root: McpDocument): Map<string, unknown> {
   return new Map(isRecord(servers) ? Object.entries(servers) : []);
 }
 
+/** Instructions for other applications have the servers in "servers", for example, or directly in the file. */
+const containsServer = (value: unknown): boolean =>
+  isRecord(value) && (isSupportedHarnessMcpServer(value) || Object.values(value).some(containsServer));
+
 /** Rejects only if the file exists but can't be read. */
 export async function readConfig(filePath: string): Promise<ConfigRead> {
   const raw = await readBytes(filePath);
@@ -73,8 +78,10 @@ export async function readConfig(filePath: string): Promise<ConfigRead> {
   }
   if (!isRecord(root)) return malformed('config root is not a JSON object');
   const key = serverMapKey(root);
+  if (!(key in root) && containsServer(root)) return malformed('the servers must be inside `mcpServers`');
   if (key in root && !isRecord(root[key])) return malformed(`\`${key}\` is not a JSON object`);
-  return { view: buildView(root, filePath, revision), parsed: root, text };
+  const error = describeRepeatedName(text);
+  return { view: { ...buildView(root, filePath, revision), ...(error && { error }) }, parsed: root, text };
 }
 
 export function buildView(root: McpDocument, filePath: string, revision: string | null): HarnessMcpConfigView {

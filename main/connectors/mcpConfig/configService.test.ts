@@ -89,15 +89,44 @@ describe('reading', () => {
     ['{\n  "a": "x",\n  "bearerToken": sk-secret\n}', 'malformed JSON: Unexpected character at line 3, column 18'],
     ['sk-secret at position 1', 'malformed JSON: Unexpected character at line 1, column 1'],
     ['undefined', 'malformed JSON: Unexpected character at line 1, column 1'],
+    ['{\n  “a”: 1}', 'malformed JSON: Typographic quotation mark instead of a straight one at line 2, column 3'],
+    ['{"a": “sk-secret”}', 'malformed JSON: Typographic quotation mark instead of a straight one at line 1, column 7'],
+    ['{\n\u00a0 "a": 1}', 'malformed JSON: Special space instead of an ordinary one at line 2, column 1'],
+    ['{"a": 1, // sk-secret\n}', 'malformed JSON: Comment, which JSON does not allow, at line 1, column 10'],
     ['{"a": "sk-secret",\n}', 'malformed JSON: Expected double-quoted property name at line 2, column 1'],
     ['[]', 'config root is not a JSON object'],
     ['{"mcpServers": null, "mcp-servers": {}}', '`mcpServers` is not a JSON object'],
     ['{"mcp-servers": []}', '`mcp-servers` is not a JSON object'],
+    ['{"servers": {"a": {"command": "run"}}}', 'the servers must be inside `mcpServers`'],
+    ['{"a": {"url": "u"}}', 'the servers must be inside `mcpServers`'],
   ])('reports what is wrong with %j without quoting it, and keeps the file unchanged', async (content, error) => {
     write(content);
     expect(await service.getConfig()).toEqual({ revision: expect.any(String), filePath: file(), servers: [], error });
     expect(await apply(add('a'))).toEqual({ status: 'error', error });
     expect([beside(), text()]).toEqual([['mcp.json'], content]);
+  });
+
+  it('reads the last of two members with the same name, but never deletes the first one', async () => {
+    const content = `{
+      "mcpServers": { "old": { "command": "run", "env": { "KEY": "\\"KEY\\": {" } } },
+      "mcpServers": { "new": { "command": "run", "env": { "KEY": "mcpServers" } } }
+    }`;
+    write(content);
+    const error = expect.stringMatching(/^"mcpServers" occurs twice, on lines 2 and 3\./);
+    expect(await service.getConfig()).toMatchObject({ servers: [{ id: 'new' }], error });
+    expect(await apply(add('a'))).toEqual({ status: 'error', error });
+    expect(text()).toBe(content);
+  });
+
+  it.each([
+    ['{"mcpServers": {"a": {"command": "run", "env": {"A": "1"}, "env": {"B": "2"}}}}', 'error'],
+    [
+      '{"//": "comment", "//": "another", "mcpServers": {"//": "work", "b": {"command": "run"}, "//": "home"}}',
+      'applied',
+    ],
+  ])('recognises a repeated object, but not a repeated comment: %s', async (content, status) => {
+    write(content);
+    expect(await apply(add('c'))).toMatchObject({ status });
   });
 
   it('rejects if the file cannot be read, and reports that when changes are applied', async () => {

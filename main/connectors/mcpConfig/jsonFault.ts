@@ -7,6 +7,13 @@ const UNEXPECTED_END = 'Unexpected end of JSON input';
 /** Matches messages that end with a position. These don't quote the text, unlike all others. */
 const POSITIONED = /^([^"]+?)(?: in JSON)? at position (\d+)(?: \(line \d+ column \d+\))?$/;
 
+/** Web pages and word processors add these, and nobody sees what is wrong with them. */
+const PASTED_CHARACTERS = [
+  [/[“”„«»‘’‚]/, 'Typographic quotation mark instead of a straight one'],
+  [/[^\S \t\r\n]/, 'Special space instead of an ordinary one'],
+  [/\//, 'Comment, which JSON does not allow,'],
+] as const;
+
 function parserMessage(text: string): string | undefined {
   try {
     JSON.parse(text);
@@ -21,8 +28,10 @@ export function describeJsonFault(text: string): string {
   const message = parserMessage(text) ?? '';
   if (message === UNEXPECTED_END) return message;
   const [, kind = 'Unexpected character', position] = POSITIONED.exec(message) ?? [];
-  const lines = text.slice(0, position === undefined ? findUnexpectedCharacter(text) : Number(position)).split('\n');
-  return `${kind} at line ${lines.length}, column ${lines.at(-1)!.length + 1}`;
+  const index = position === undefined ? findUnexpectedCharacter(text) : Number(position);
+  const [, name = kind] = PASTED_CHARACTERS.find(([characters]) => characters.test(text.charAt(index))) ?? [];
+  const lines = text.slice(0, index).split('\n');
+  return `${name} at line ${lines.length}, column ${lines.at(-1)!.length + 1}`;
 }
 
 /**
@@ -38,4 +47,29 @@ function findUnexpectedCharacter(text: string): number {
     else invalid = middle;
   }
   return valid;
+}
+
+/** Matches all texts, but captures something only after the name of an object. */
+const TEXT_OR_BRACE = /"[^"\\]*(?:\\.[^"\\]*)*"(?=(\s*:\s*\{)?)|[{}]/g;
+
+/**
+ * People paste a second "mcpServers" or "env" below the first one, or a server that they already have. The parser keeps
+ * only the last of several objects with the same name, so saving would delete the others and their secrets. Other
+ * members may be repeated, because some people write comments as "//".
+ */
+export function describeRepeatedName(json: string): string | undefined {
+  const lineAt = (index: number) => json.slice(0, index).split('\n').length;
+  const objects: Map<string, number>[] = [];
+  for (const { 0: token, 1: isName, index } of json.matchAll(TEXT_OR_BRACE)) {
+    if (token === '{') objects.push(new Map());
+    else if (token === '}') objects.pop();
+    else if (isName) {
+      const first = objects.at(-1)!.get(token);
+      if (first !== undefined) {
+        return `${token} occurs twice, on lines ${lineAt(first)} and ${lineAt(index)}. Only the last one counts, so combine them or remove one.`;
+      }
+      objects.at(-1)!.set(token, index);
+    }
+  }
+  return undefined;
 }

@@ -56,7 +56,7 @@ export function probeMcpServer(
   async function probe(provider: LocalSessionProvider): Promise<ProbeMcpServerResult> {
     try {
       const result = await provider.probeMcpServer(server, serverName, skipAuth);
-      const error = result.error && shown(result.error);
+      const error = result.error && shown(result.error) + adviceFor(result.error, server);
       const found = `tools=${result.tools.length}, needsAuth=${result.needsAuth}, error=${result.error ? logged(result.error) : 'none'}`;
       log.info(`[mcp-diag] probeMcpServer completed in ${elapsed()} — ${named}, ${found}`);
       const { needsAuth, keychainDenied } = result;
@@ -75,6 +75,15 @@ export function probeMcpServer(
     await gate.track('inFlightProbes', () => settledWithin(MAX_HOLD_MS, probing));
     return probing;
   });
+}
+
+/** Returns what to do about the most common failures of local servers, because the agent only names them. */
+function adviceFor(error: string, { command }: StoredMcpServer): string {
+  if (/^spawn .+ ENOENT$/s.test(error)) {
+    return '. There is no such program or working directory. Install the program, or enter its complete path, without arguments.';
+  }
+  const hasExited = typeof command === 'string' && error.endsWith('Connection closed');
+  return hasExited ? '. The server has ended. Run its command in a terminal to see why.' : '';
 }
 
 /**

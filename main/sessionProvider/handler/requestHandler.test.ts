@@ -180,6 +180,16 @@ describe('files', () => {
     expect(await handler.onReadFile('acp-1', 'old.txt')).toEqual({ content: 'Größe: 3 €' });
   });
 
+  it('refuses to declare that an old web page is in UTF-8 before it is', async () => {
+    const file = path.join(cwd, 'old.html');
+    const page = (charset: string) => `<meta charset="${charset}"><p>Größe`;
+    writeFileSync(file, page('iso-8859-1'), 'latin1');
+    await expect(handler.onWriteFile('acp-1', 'old.html', page('utf-8'))).rejects.toThrow('Convert the file first');
+    writeFileSync(file, page('iso-8859-1'));
+    await handler.onWriteFile('acp-1', 'old.html', page('utf-8'));
+    expect(readFileSync(file, 'utf8')).toBe(page('utf-8'));
+  });
+
   it('returns some lines of a file that is too large to be sent as a whole', async () => {
     const line = `${'a'.repeat(1023)}\n`;
     writeFileSync(path.join(cwd, 'large.log'), `${line.repeat(11 * 1024)}the last`);

@@ -1,8 +1,8 @@
 // Reads the update feed: the metadata of the newest release, and its archive. Every request has a time limit, and no
 // download may be larger than expected.
 import { createHash, type Hash } from 'node:crypto';
-import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdir, rename, rm, stat } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
@@ -98,7 +98,9 @@ export async function fetchArchive(
     await mkdir(dirname(file), { recursive: true, mode: 0o700 });
     const either = AbortSignal.any([signal, silence.signal]);
     const parts = await request(`${feed.url}/${release.file}`, either);
-    await pipeline(parts, watched, createWriteStream(partial, { mode: 0o600 }), { signal: either });
+    // Opened first. Otherwise, the file of a download that fails at once could appear after its removal.
+    const output = await open(partial, 'w', 0o600);
+    await pipeline(parts, watched, output.createWriteStream(), { signal: either });
     if (!isSigned(hash, release)) throw new Error("The downloaded update doesn't match its publisher's signature.");
     await rename(partial, file);
   } finally {

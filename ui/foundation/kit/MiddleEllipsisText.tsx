@@ -16,8 +16,11 @@ export function MiddleEllipsisText({ text }: { text: string }) {
   const head = beginningOf(text, text.length - TAIL_CHARS);
   return (
     <span {...USER_CONTENT} className="flex min-w-0">
-      <span className="truncate">{head}</span>
-      <span className="shrink-0 whitespace-pre">{text.slice(head.length)}</span>
+      <span className="shrink-1000000 truncate">{head}</span>
+      {/* If there isn't even room for this part, its start is cut off. */}
+      <span dir="rtl" className="overflow-hidden text-ellipsis whitespace-pre">
+        <bdi dir="ltr">{text.slice(head.length)}</bdi>
+      </span>
     </span>
   );
 }

@@ -3,6 +3,7 @@ import { create } from 'zustand';
 import type { UpdateStatus } from '@/shared/types/updates';
 import { ipc } from '../ipc';
 import { useChatStore, useCodeSessionStore, useDesignSessionStore } from '../session/sessionStore';
+import { runningBackgroundTasks } from '../session/toolCallEvents';
 
 export type UpdateFailure = Pick<UpdateStatus, 'reason' | 'version'>;
 
@@ -61,8 +62,12 @@ export const runUpdateOperation = (operation: UpdateOperation): Promise<void> =>
 
 /** Restarts the application, but asks first if that would cancel the agent's work. */
 export async function installUpdate(): Promise<void> {
-  const stores = [useChatStore, useCodeSessionStore, useDesignSessionStore];
-  const isWorking = stores.some((store) => store.getState().streamingSessionIds.length > 0);
+  const states = [useChatStore, useCodeSessionStore, useDesignSessionStore].map((store) => store.getState());
+  const isWorking = states.some(
+    (state) =>
+      state.streamingSessionIds.length > 0 ||
+      Object.keys(state.sessions).some((id) => runningBackgroundTasks(state, id).length > 0),
+  );
   if (isWorking) useUpdateStore.setState({ isRestartAsked: true });
   else await runUpdateOperation('installUpdate');
 }

@@ -137,6 +137,17 @@ it('asks before a restart that cancels the agent’s work', async () => {
   useChatStore.setState({ streamingSessionIds: [] });
   await press('Restart');
   expect(main.installUpdate).toHaveBeenCalledTimes(2);
+
+  // A command that the agent has started in the background would end, too.
+  act(() => {
+    const { applyEvent } = useChatStore.getState();
+    applyEvent({ type: 'streamStart', sessionId: 's' });
+    applyEvent({ type: 'toolCall', sessionId: 's', toolCallId: 'c', name: 'bash', handoff: true });
+    applyEvent({ type: 'agentDone', sessionId: 's', aborted: false });
+  });
+  await press('Restart');
+  await press('Cancel');
+  expect(main.installUpdate).toHaveBeenCalledTimes(2);
 });
 
 it('shows how moving the application progresses and ends', async () => {

@@ -13,6 +13,12 @@ interface StdioFieldsProps {
   update: FormUpdates['stdio'];
 }
 
+/** The list in the settings shows "-y server" and the arguments "-y" and "server" alike, but only the latter work. */
+const argumentWarning = (argument: string) =>
+  /^["[]|^-[^\s=]*\s+\S|\s-[\w-]/.test(argument)
+    ? 'This row is passed as one argument, exactly as typed. If it contains several, enter each in its own row, without quotation marks.'
+    : undefined;
+
 export const StdioServerFields = ({ form, update }: StdioFieldsProps) => (
   <>
     <Alert variant="warning" role="note">
@@ -34,6 +40,7 @@ export const StdioServerFields = ({ form, update }: StdioFieldsProps) => (
         newRow=""
         addLabel="+ Add argument"
         removeLabel="Remove argument"
+        warningOf={argumentWarning}
       >
         {(argument, number, setArgument) => (
           <TextInput label={argumentLabel(number)} placeholder="argument" value={argument} onChange={setArgument} />

@@ -52,7 +52,8 @@ const BearerTokenFields = ({ form, update }: UrlFieldsProps) => (
     noun="token"
     value={form.bearerToken}
     stored={form.bearerTokenStored}
-    onChange={(bearerToken) => update({ bearerToken, bearerTokenClear: false })}
+    // People copy the whole header, but the agent adds its first word itself.
+    onChange={(typed) => update({ bearerToken: typed.replace(/^\s*(?:Bearer\s+)?/i, ''), bearerTokenClear: false })}
     onClear={() => update({ bearerToken: '', bearerTokenStored: false, bearerTokenClear: true })}
   />
 );

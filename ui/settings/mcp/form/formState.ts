@@ -139,7 +139,8 @@ function buildStdioFormState(base: BaseFormState, server: HarnessMcpServerView |
     ...base,
     kind: 'stdio',
     command: textOf(entry.command),
-    args: textsOf(entry.args),
+    // Some people write all arguments as one text. Keep it, because saving replaces this key.
+    args: textsOf([entry.args ?? []].flat()),
     env: rowsOf(server?.env),
     cwd: textOf(entry.cwd),
   };

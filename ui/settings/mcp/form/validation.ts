@@ -18,6 +18,8 @@ const about = (field: string, message: string | null): ValidationError | null =>
 const NAME_PATTERN = /^[A-Za-z0-9 ._-]+$/;
 const URL_PATTERN = /^https?:\/\//;
 const DRIVE_OR_SHARE_PATTERN = /^(?:[A-Za-z]:[\\/]|\\\\)/;
+/** "npx -y server", but not a path with blanks. */
+const COMMAND_LINE_PATTERN = /^[^\s\\/]+\s/;
 const PORT_PLACEHOLDER = '{port}';
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]', '::1'];
 
@@ -44,13 +46,23 @@ function validateIdleTimeout(typed: string): string | null {
 
 function validateNames(of: 'env' | 'headers', rows: SecretEntryRow[], message: string): ValidationError | null {
   const nameless = rows.findIndex(({ name }) => !name.trim());
-  return nameless < 0 ? null : { message, field: secretLabel(of, nameless + 1, 'name') };
+  if (nameless >= 0) return { message, field: secretLabel(of, nameless + 1, 'name') };
+  // People paste "KEY=value" or "Header: value". A row without a value isn't saved, so that would be lost.
+  const pasted = rows.findIndex(({ name, savedName }) => savedName === undefined && /[=:]/.test(name));
+  if (pasted < 0) return null;
+  return {
+    message: 'Enter only the name in the first field of a row, and the value in the second.',
+    field: secretLabel(of, pasted + 1, 'name'),
+  };
 }
 
 const isAbsoluteHere = (path: string) => path.startsWith('/') || (isWindows() && DRIVE_OR_SHARE_PATTERN.test(path));
 
 function validateStdio({ command, args, env, cwd }: StdioFormState): ValidationError | null {
   if (!command.trim()) return about(LABELS.command, 'Local process requires a non-empty command.');
+  if (COMMAND_LINE_PATTERN.test(command.trim())) {
+    return about(LABELS.command, 'Enter only the program here, such as npx, and each argument in its own row below.');
+  }
   if (args.includes('')) {
     return about(argumentLabel(args.indexOf('') + 1), 'Each argument row must be filled, or removed.');
   }
