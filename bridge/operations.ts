@@ -222,6 +222,8 @@ export interface Operations {
   gitRemote(cwd?: string): string | null;
   /** The file's content at a ref. An empty ref means the index. */
   gitShowFile(cwd: string | undefined, ref: string, filePath: string): string;
+  /** Whether a worktree that begins at the ref would lack the file. */
+  gitLacksFile(cwd: string, ref: string, filePath: string): boolean;
   gitMergeBase(cwd?: string, baseRef?: string): string;
   gitCommitsAhead(cwd: string | undefined, baseRef: string): number;
   gitBranches(repoPath: string): BranchesInfo;
@@ -506,6 +508,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   gitRepoInfo: named('cwd'),
   gitRemote: named('cwd'),
   gitShowFile: named('cwd', 'ref', 'filePath'),
+  gitLacksFile: named('cwd', 'ref', 'filePath'),
   gitMergeBase: named('cwd', 'baseRef'),
   gitCommitsAhead: named('cwd', 'baseRef'),
   gitBranches: named('repoPath'),

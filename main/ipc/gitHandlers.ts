@@ -35,6 +35,7 @@ export function gitHandlers(services: IpcServices): Handlers {
     }),
     gitRemote: on(folderSchema, (request) => gitService.getGitRemote(rootOf(request))),
     gitShowFile: on(showFileSchema, (request) => gitService.showFile(rootOf(request), request.ref, request.filePath)),
+    gitLacksFile: on(showFileSchema, (request) => gitService.lacksFile(rootOf(request), request.ref, request.filePath)),
     gitMergeBase: on(mergeBaseSchema, (request) => gitService.resolveMergeBase(rootOf(request), request.baseRef)),
     gitCommitsAhead: on(commitsAheadSchema, (request) => gitService.commitsAhead(rootOf(request), request.baseRef)),
     gitBranches: on(repoSchema, ({ repoPath }) => gitService.branches(repoPath)),

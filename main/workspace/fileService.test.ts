@@ -115,9 +115,9 @@ describe('a path', () => {
   });
 });
 
-it('lists folders first, in alphabetical order, and links by the type of their target', async () => {
+it('lists folders first, in the order of a file manager, and links by the type of their target', async () => {
   fs.mkdirSync(path.join(cwd, 'z/inner'), { recursive: true });
-  for (const name of ['b.txt', 'C.md', 'A.md']) write(name, 'text');
+  for (const name of ['b.txt', 'C10.md', 'C9.md', 'A.md']) write(name, 'text');
   fs.symlinkSync('z', path.join(cwd, 'linked'));
   fs.symlinkSync('nowhere', path.join(cwd, 'dangling'));
   execFileSync('mkfifo', [path.join(cwd, 'pipe')]);
@@ -127,7 +127,8 @@ it('lists folders first, in alphabetical order, and links by the type of their t
     entry('z', 'dir'),
     entry('A.md', 'file', 4),
     entry('b.txt', 'file', 4),
-    entry('C.md', 'file', 4),
+    entry('C9.md', 'file', 4),
+    entry('C10.md', 'file', 4),
     entry('dangling', 'file'),
   ]);
   expect(await service.listDir(cwd, 'z')).toEqual([{ path: 'z/inner', name: 'inner', type: 'dir', size: 0 }]);

@@ -121,7 +121,7 @@ async function toDirEntry(
   return !stats || stats.isFile() ? { ...at, type: 'file', size: stats?.size ?? 0 } : undefined;
 }
 
-const { compare } = new Intl.Collator();
+const { compare } = new Intl.Collator(undefined, { numeric: true });
 
 const foldersFirst = (one: DirEntry, other: DirEntry): number =>
   one.type === other.type ? compare(one.name, other.name) : one.type === 'dir' ? -1 : 1;

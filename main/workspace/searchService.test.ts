@@ -6,7 +6,8 @@ import { useTempDir } from '@/test/support/tempDir';
 import { SearchService } from './searchService';
 
 const dir = useTempDir();
-const search = (query: string, cwd?: string) => new SearchService(dir).searchFiles(query, cwd);
+const service = new SearchService(dir);
+const search = (query: string, cwd?: string) => service.searchFiles(query, cwd);
 
 function write(file: string, text = '', seconds = 1000): void {
   const target = path.join(dir(), file);
@@ -16,8 +17,8 @@ function write(file: string, text = '', seconds = 1000): void {
 }
 
 it('matches any part of the path in any case, in the given folder or else in the home folder', async () => {
-  for (const file of ['src/app/Notes.txt', 'docs/NOTES.md', 'other.md']) write(file);
-  expect(await search(' notes ', '')).toEqual(['docs/NOTES.md', 'src/app/Notes.txt']);
+  for (const file of ['src/app/Notes.txt', 'src/NOTES.md', 'other.md']) write(file);
+  expect(await search(' notes ', '')).toEqual(['src/NOTES.md', 'src/app/Notes.txt']);
   expect(await search('app/no', path.join(dir(), 'src'))).toEqual(['app/Notes.txt']);
   expect(await search('', path.join(dir(), 'gone'))).toEqual([]);
 });
@@ -29,7 +30,7 @@ it('finds a name in either encoding of its accents', async () => {
 
 it("returns no links, and nothing that the fixed patterns or the root's .gitignore exclude", async () => {
   const deepest = `${'d/'.repeat(12)}x`;
-  const offered = [deepest, 'Dist/x', 'kept.x', 'src/Library/x', 'src/local/x', 'x/build'];
+  const offered = ['kept.x', deepest, 'Dist/x', 'src/Library/x', 'src/local/x', 'x/build'];
   const hidden = ['.github/x', 'a/node_modules/x', 'a/dist', 'x.log', 'x~', 'Library/x', 'a/build/x', 'y.x'];
   for (const file of [...offered, ...hidden, `d/${deepest}`]) write(file);
   write('.gitignore', 'build/\r\n*.x\n!kept.x\n');
@@ -53,9 +54,11 @@ it('returns the thirty matches nearest to the top, or the thirty newest files fo
   expect(await search('  ')).toEqual(['a/z', ...top.slice(0, 29)]);
 });
 
-it('enters no more folders after it has seen 5,000 entries', async () => {
-  write('below/needle');
-  for (let index = 0; index < 5000; index++)
-    fs.linkSync(path.join(dir(), 'below/needle'), path.join(dir(), `${index}`));
-  expect(await search('needle')).toEqual([]);
+it('finds a name below thousands of files, but looks only at the first ones for the newest files', async () => {
+  write('below/needle', '', 2000);
+  write('0');
+  for (let index = 1; index < 5000; index++) fs.linkSync(path.join(dir(), '0'), path.join(dir(), `${index}`));
+  // The first search ends early, because the user has typed on.
+  expect(await Promise.all([search('need'), search('needle')])).toEqual([[], ['below/needle']]);
+  expect(await search('')).not.toContain('below/needle');
 });

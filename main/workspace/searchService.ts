@@ -10,6 +10,11 @@ import { normalizeSearchText } from '@/shared/utils/searchText';
 
 const MAX_DEPTH = 12;
 const MAX_VISITED = 5000;
+/**
+ * The latest search for a name looks further, for this long. That is enough for all but the largest folders. Earlier
+ * searches would only slow it down.
+ */
+const MAX_SEARCH_MS = 1000;
 const MAX_GITIGNORE_BYTES = 1024 * 1024;
 const RESULT_CAP = 30;
 const MTIME_STAT_BATCH = 64;
@@ -32,9 +37,13 @@ interface Walk {
   /** Normalised. If empty, every file matches. */
   needle: string;
   exclude: ExcludeMatcher;
+  /** False once the user has typed on. */
+  isLatest(): boolean;
 }
 
 export class SearchService {
+  private searches = 0;
+
   constructor(private readonly getDefaultCwd: () => string) {}
 
   /**
@@ -46,20 +55,29 @@ export class SearchService {
   }
 
   private async search(query: string, cwd?: string): Promise<string[]> {
+    const number = ++this.searches;
+    const isLatest = () => number === this.searches;
     const root = cwd || this.getDefaultCwd();
     if (!(await folderExists(root))) return [];
     const needle = normalizeSearchText(query.trim());
     const exclude = await createExcludeMatcher([...DEFAULT_EXCLUDES, await loadGitignore(root)]);
-    if (needle) return (await walkAndCollect({ root, needle, exclude })).sort(byPath);
+    if (needle) return (await walkAndCollect({ root, needle, exclude, isLatest })).sort(byPath);
     // Matching thousands of files against the patterns costs more than reading the dates of the few files that they
     // exclude.
     const onlyFolders: ExcludeMatcher = (relativePath, isDirectory) => isDirectory && exclude(relativePath, true);
-    const files = await walkAndCollect({ root, needle, exclude: onlyFolders });
+    const files = await walkAndCollect({ root, needle, exclude: onlyFolders, isLatest });
     return rankByModificationTime(root, files, exclude);
   }
 }
 
-const byPath = (one: string, other: string): number => one.localeCompare(other);
+const { compare } = new Intl.Collator(undefined, { numeric: true });
+const folderOf = (file: string): string => file.slice(0, file.lastIndexOf('/') + 1);
+
+/**
+ * The files of a folder precede those of its subfolders: many packages have a README, and who types "readme" usually
+ * means the project's.
+ */
+const byPath = (one: string, other: string): number => compare(folderOf(one), folderOf(other)) || compare(one, other);
 
 const loadGitignore = (root: string): Promise<string> =>
   readRegularFile(path.join(root, '.gitignore'), MAX_GITIGNORE_BYTES).then(
@@ -75,13 +93,15 @@ async function createExcludeMatcher(sources: string[]): Promise<ExcludeMatcher> 
   return (relativePath, isDirectory) => rules.ignores(isDirectory ? `${relativePath}/` : relativePath);
 }
 
-async function walkAndCollect({ root, needle, exclude }: Walk): Promise<string[]> {
+async function walkAndCollect({ root, needle, exclude, isLatest }: Walk): Promise<string[]> {
   const matches: string[] = [];
   const queue = [{ prefix: '', depth: 0 }];
   const unresponsive = new Set(await unresponsiveDrivesIn(root));
+  const deadline = performance.now() + (needle ? MAX_SEARCH_MS : 0);
   let visited = 0;
+  const isOver = () => !isLatest() || performance.now() > deadline;
   for (const { prefix, depth } of queue) {
-    if (visited >= MAX_VISITED || depth > MAX_DEPTH) break;
+    if ((visited >= MAX_VISITED && isOver()) || depth > MAX_DEPTH) break;
     const entries = await fs.readdir(path.join(root, prefix), { withFileTypes: true }).catch((): Dirent[] => []);
     visited += entries.length;
     for (const entry of entries) {

@@ -129,6 +129,7 @@ export function Composer(props: ComposerProps) {
     isLoadingCommands,
     fileSearchCwd,
     filePrefix,
+    baseRef,
     onFileSearchChange,
     onFileChipClick,
     ...toolbar
@@ -309,6 +310,7 @@ export function Composer(props: ComposerProps) {
               isLoadingCommands={isLoadingCommands}
               fileSearchCwd={fileSearchCwd}
               filePrefix={filePrefix}
+              baseRef={baseRef}
               onFileSearchChange={onFileSearchChange}
               onFileChipClick={onFileChipClick}
               plugins={<ImageReferencePlugin attachments={attachments} mentionsFiles={mentionsFiles} />}

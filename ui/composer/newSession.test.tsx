@@ -214,6 +214,26 @@ it('gives file paths relative to the folder in which the agent will work in a la
   expect(text()).toBe('notes.txt src/cart.ts ');
 });
 
+it('mentions a file by its absolute path if the worktree will lack it, also if a worktree is chosen later', async () => {
+  answers!.gitRepoInfo = () => ({ isRepo: true, branch: 'main', prefix: 'packages/shop/' });
+  answers!.gitLacksFile = (_cwd: string, ref: string, file: string) => ref === 'main' && file === 'plan.md';
+  answers!.getPathForFile = () => '/shop/plan.md';
+  answers!.searchFiles = () => ['cart.ts'];
+  await show();
+  const worktree = screen.getByLabelText('Use worktree');
+  await act(async () => void fireEvent.click(worktree));
+  const field = screen.getByRole('textbox');
+  const dataTransfer = { files: [new File(['Hi'], 'plan.md')], types: ['Files'] };
+  await act(async () => void fireEvent.drop(field, { dataTransfer }));
+  await screen.findByRole('button', { name: 'Open file plan.md' });
+  await act(async () => getNearestEditorFromDOMNode(field)!.update(() => $getSelection()!.insertText('@')));
+  await act(async () => void fireEvent.click(await screen.findByRole('option')));
+  const text = () => newSessionDraft(store, 'shop').read();
+  expect(text()).toBe('plan.md cart.ts ');
+  await act(async () => void fireEvent.click(worktree));
+  await vi.waitFor(() => expect(text()).toBe('/shop/plan.md packages/shop/cart.ts '));
+});
+
 it('mentions files on disk where they were dropped, beside a picture, and attaches data that only the page has', async () => {
   answers!.getPathForFile = ({ name }: File) => (name === 'memory.txt' ? '' : `/${name}`);
   answers!.stageFileAttachment = (_bytes: Uint8Array, path: string) => ({ path, content: 'Hi' });

@@ -64,7 +64,11 @@ export function useNewSession(scope: SessionScope) {
     git,
     problem,
     // In a worktree, the agent works at the top of the repository.
-    paths: { fileSearchCwd: folderPath, filePrefix: git && hasWorktree ? git.prefix : '' },
+    paths: {
+      fileSearchCwd: folderPath,
+      filePrefix: '',
+      ...(git && hasWorktree && { filePrefix: git.prefix, baseRef }),
+    },
     settings: {
       model,
       permissionMode,

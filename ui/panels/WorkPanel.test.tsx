@@ -34,7 +34,7 @@ const entry = (path: string, type: DirEntry['type'] = 'file'): DirEntry => ({
   size: 0,
 });
 const FOLDERS: Record<string, DirEntry[]> = {
-  '': [entry('b', 'dir'), entry('a.txt'), entry('A', 'dir'), entry('B.md')],
+  '': [entry('A', 'dir'), entry('b', 'dir'), entry('a.txt'), entry('B.md')],
   b: Array.from({ length: 5000 }, (_, index) => entry(`b/${index}.ts`)),
 };
 
@@ -193,7 +193,7 @@ it('scrolls the tree to the selected file, but not again when a new file appears
   const place = row.style.top;
   expect(scrolled.mock.contexts).toEqual([row]);
   const listing = queries.getQueryData<DirEntry[]>(fsKeys.listDir('/work'))!;
-  act(() => void queries.setQueryData(fsKeys.listDir('/work'), [...listing, entry('a.md')]));
+  act(() => void queries.setQueryData(fsKeys.listDir('/work'), [entry('a', 'dir'), ...listing]));
   await waitFor(() => expect(row.style.top).not.toBe(place));
   expect(scrolled.mock.contexts).toEqual([row]);
 });

@@ -474,3 +474,26 @@ it('never returns a diff that was read before the request', async () => {
   expect(await late).toEqual([after, after]);
   expect(fs.readFileSync(hasRead, 'utf8')).toBe('\n\n');
 });
+
+it('knows which files a worktree would lack', async () => {
+  write('app/old.ts', 'old\n');
+  await commit('first');
+  await git('branch', 'before');
+  write('app/module/inner.ts', 'inner\n');
+  const inner = (...args: string[]) => runGitStrict(path.join(root(), 'app/module'), args);
+  await inner('init', '--quiet');
+  await inner('add', '.');
+  await inner('commit', '--quiet', '--message=inner');
+  const files = ['old.ts', 'moved.ts', 'new/plan.md', 'module/inner.ts'];
+  const lacked = async (ref: string) => {
+    const answers = await Promise.all(files.map((file) => service.lacksFile(path.join(root(), 'app'), ref, file)));
+    return files.filter((_, index) => answers[index]);
+  };
+  expect(await lacked('HEAD')).toEqual(['moved.ts', 'new/plan.md', 'module/inner.ts']);
+  // Now the folder is a submodule.
+  await git('mv', 'app/old.ts', 'app/moved.ts');
+  await commit('second');
+  expect(await lacked('HEAD')).toEqual(['old.ts', 'new/plan.md']);
+  expect(await lacked('before')).toEqual(['moved.ts', 'new/plan.md', 'module/inner.ts']);
+  expect(await lacked('gone')).toEqual([]);
+});

@@ -72,6 +72,9 @@ const SHARED_BRANCHES = [
   ),
 ];
 
+/** How git marks a submodule in a list of files. */
+const SUBMODULE_MODE = '160000';
+
 /** Git would treat such a name as an option. */
 const isOption = (ref: string): boolean => ref.startsWith('-');
 
@@ -185,6 +188,16 @@ export class GitService {
     // A file in conflict has several versions in the index. Its diff compares with number 2 (`--ours`).
     const texts = await Promise.all([read(`${ref}:./${filePath}`), ref === '' ? read(`:2:./${filePath}`) : '']);
     return texts[0] || texts[1];
+  }
+
+  /** Whether the commit lacks a file or folder. A submodule counts as having all its files. */
+  async lacksFile(cwd: string, ref: string, filePath: string): Promise<boolean> {
+    if (isOption(ref)) return false;
+    for (let place = filePath; place !== '.'; place = path.posix.dirname(place)) {
+      const entry = await ask(cwd, 'ls-tree', ref, '--', place);
+      if (entry !== '') return place !== filePath && entry !== null && !entry.startsWith(SUBMODULE_MODE);
+    }
+    return true;
   }
 
   /**

@@ -30,7 +30,8 @@ it.each([
 it.each<[string, string | undefined]>([
   [' docs/readme.md ', 'docs/readme.md'],
   ['C:\\work\\a.c:L10-L20', 'C:\\work\\a.c:10-20'],
-  ['src/a.c:12:5', 'src/a.c:12:5'],
+  ['src/a.c:12:5', 'src/a.c:12'],
+  ['src/a.c#L12-L20', 'src/a.c:12-20'],
   ['a/b.c:10-', 'a/b.c:10-'],
   ['guide.md:7', 'guide.md:7'],
   ...['https://a.b/c.md', 'mailto:a@b.c', 'Makefile:12', 'README', 'two\nlines.md', 'a/'.padEnd(256, 'x')].map(

@@ -59,8 +59,8 @@ export function decodeHref(href: string): string {
 /** Longer text isn't treated as the name of a file. */
 const MAX_MENTION_LENGTH = 255;
 
-/** A path that may be followed by lines: `a.c:12`, `a.c:L10-L20`. */
-const FILE_REF = /^(.+?)(?::L?(\d+)(?:-L?(\d+))?)?$/;
+/** A path that may be followed by lines: `a.c:12`, `a.c:L10-L20`, `a.c#L12`, or by a line and a column: `a.c:12:5`. */
+const FILE_REF = /^(.+?)(?:(?::L?|#L)(\d+)(?:-L?(\d+)|:\d+)?)?$/;
 
 export function parseFileRef(text: string): FileRef | undefined {
   const [, path, start, end] = FILE_REF.exec(text.trim()) ?? [];

@@ -52,6 +52,8 @@ export interface SuggestionOptions {
   fileSearchCwd?: string;
   /** The path of that folder within the agent's folder, such as "packages/app/". */
   filePrefix?: string;
+  /** The commit with which the agent's folder will begin. Files that it lacks are mentioned by their absolute paths. */
+  baseRef?: string;
   /** Called with the text after a file has been mentioned. */
   onFileSearchChange?(text: string): void;
   onFileChipClick?(path: string): void;
@@ -160,7 +162,12 @@ export function RichEditor(props: RichEditorProps) {
         <HistoryPlugin />
         <CommandTriggerPlugin commands={props.availableCommands} isLoading={props.isLoadingCommands} />
         <CommandChipPlugin commands={props.availableCommands} />
-        <FileMentionPlugin cwd={props.fileSearchCwd} prefix={props.filePrefix} onChange={props.onFileSearchChange} />
+        <FileMentionPlugin
+          cwd={props.fileSearchCwd}
+          prefix={props.filePrefix}
+          baseRef={props.baseRef}
+          onChange={props.onFileSearchChange}
+        />
         <FileChipPlugin onClick={props.onFileChipClick} />
         {plugins}
       </div>

@@ -2,13 +2,13 @@
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { $addUpdateTag, type EditorState, HISTORY_PUSH_TAG, KEY_ENTER_COMMAND, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
-import { fileBaseName, isAbsolutePath } from '@/shared/utils/filePaths';
+import { fileBaseName, isAbsolutePath, toAbsolutePath } from '@/shared/utils/filePaths';
 import { normalizeSearchText } from '@/shared/utils/searchText';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { $getChips } from './chips/attachmentNodes';
 import { fileIconKey, renderFileIcon } from './chips/icons';
-import { $createInlineObjectNode, type InlineObjectNode } from './chips/InlineObjectNode';
+import { $createInlineObjectNode, InlineObjectNode } from './chips/InlineObjectNode';
 import { useChipActivation } from './chips/useChipActivation';
 import { updateWithoutUndoStep } from './hostText';
 import { $addSpacesAround } from './insertAttached';
@@ -37,6 +37,8 @@ function createFileChipNode(path: string): InlineObjectNode {
   });
 }
 
+const $getFileChips = () => $getChips().filter((chip) => chip.getObjectType() === 'file');
+
 /**
  * Updates the chips' paths when the agent's folder changes, for example because the user turned the worktree on or off.
  */
@@ -47,19 +49,38 @@ function useFilePrefix(editor: LexicalEditor, prefix: string): void {
     before.current = prefix;
     if (old === prefix) return;
     updateWithoutUndoStep(editor, () => {
-      for (const chip of $getChips()) {
+      for (const chip of $getFileChips()) {
         const path = chip.getPayload();
-        if (chip.getObjectType() !== 'file' || isAbsolutePath(path) || !path.startsWith(old)) continue;
+        if (isAbsolutePath(path) || !path.startsWith(old)) continue;
         chip.setPayload(prefix + path.slice(old.length));
       }
     });
   }, [editor, prefix]);
 }
 
+/** Changes the chips of files that the agent's folder will lack, because it begins with a commit without them. */
+function useMissingFiles(editor: LexicalEditor, cwd: string | undefined, prefix: string, baseRef?: string): void {
+  useEffect(() => {
+    if (!cwd || baseRef === undefined) return;
+    const check = async (path: string) => {
+      const file = path.slice(prefix.length);
+      if (!(await ipc.gitLacksFile(cwd, baseRef, file).catch(() => false))) return;
+      updateWithoutUndoStep(editor, () => {
+        for (const chip of $getFileChips()) if (chip.getPayload() === path) chip.setPayload(toAbsolutePath(cwd, file));
+      });
+    };
+    // This is also called for the chips that are already there.
+    return editor.registerMutationListener(InlineObjectNode, () => {
+      const paths = editor.read(() => $getFileChips().map((chip) => chip.getPayload()));
+      for (const path of new Set(paths)) if (!isAbsolutePath(path) && path.startsWith(prefix)) void check(path);
+    });
+  }, [editor, cwd, prefix, baseRef]);
+}
+
 /** The names of mentioned files that aren't in the agent's folder. */
 export const $getOutsideFiles = (): string[] =>
-  $getChips()
-    .filter((chip) => chip.getObjectType() === 'file' && isAbsolutePath(chip.getPayload()))
+  $getFileChips()
+    .filter((chip) => isAbsolutePath(chip.getPayload()))
     .map((chip) => fileBaseName(chip.getPayload()));
 
 /**
@@ -134,16 +155,19 @@ function useEnterAfterSearch(editor: LexicalEditor, isSearching: boolean): void 
 interface FileMentionPluginProps {
   cwd?: string;
   prefix?: string;
+  baseRef?: string;
   onChange?(text: string): void;
 }
 
 export const FileMentionPlugin = memo(function FileMentionPlugin({
   cwd,
   prefix = '',
+  baseRef,
   onChange,
 }: FileMentionPluginProps) {
   const [editor] = useLexicalComposerContext();
   useFilePrefix(editor, prefix);
+  useMissingFiles(editor, cwd, prefix, baseRef);
   const [query, setQuery] = useState<string>();
   const { paths, isSearching } = useFoundFiles(query, cwd);
   useEnterAfterSearch(editor, isSearching);

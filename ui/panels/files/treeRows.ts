@@ -12,19 +12,6 @@ export interface TreeRow extends Pick<DirEntry, 'path' | 'name' | 'type'> {
 }
 
 const NO_DIRS: ReadonlySet<string> = new Set();
-const inLocaleOrder = new Intl.Collator().compare;
-const sortedListings = new WeakMap<readonly DirEntry[], readonly DirEntry[]>();
-
-/** Puts folders first. Each listing is sorted only once, however often the tree around it changes. */
-export function sortEntries(entries: readonly DirEntry[]): readonly DirEntry[] {
-  const known = sortedListings.get(entries);
-  if (known) return known;
-  const sorted = entries.toSorted(
-    (a, b) => Number(b.type === 'dir') - Number(a.type === 'dir') || inLocaleOrder(a.name, b.name),
-  );
-  sortedListings.set(entries, sorted);
-  return sorted;
-}
 
 export function useTreeRows(cwd: string, sessionId: string) {
   const expanded = useWorkPanelExplorerStore((state) => state.expandedDirs[sessionId]) ?? NO_DIRS;
@@ -39,7 +26,7 @@ export function useTreeRows(cwd: string, sessionId: string) {
   return useMemo(() => {
     const rows: TreeRow[] = [];
     const add = (entries: readonly DirEntry[], depth: number) => {
-      for (const { path, name, type } of sortEntries(entries)) {
+      for (const { path, name, type } of entries) {
         const isExpanded = type === 'dir' && expanded.has(path);
         const listing = isExpanded ? listings.get(path) : undefined;
         rows.push({ path, name, type, depth, isExpanded, isLoading: isExpanded && !listing });

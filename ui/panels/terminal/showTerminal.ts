@@ -28,6 +28,9 @@ const MOUSE_AND_FOCUS_REPORTS_OFF = '\x1b[?1003;1004l';
  */
 const RESIZE_PAUSE_MS = 100;
 
+/** The first visible line of each terminal that the user had scrolled up when it was last shown, by `ptyKey`. */
+const readLines = new Map<string, number>();
+
 export interface TerminalView {
   container: HTMLElement;
   sessionId: string;
@@ -80,7 +83,12 @@ export async function showTerminal(view: TerminalView, signal: AbortSignal): Pro
       buildTerminalTheme(useUiStore.getState().resolvedTheme),
       view.onLink,
     );
-    signal.addEventListener('abort', () => widget.terminal.dispose());
+    signal.addEventListener('abort', () => {
+      const { viewportY, baseY } = widget.terminal.buffer.active;
+      if (viewportY < baseY) readLines.set(view.ptyKey, viewportY);
+      else readLines.delete(view.ptyKey);
+      widget.terminal.dispose();
+    });
     ({ fit } = widget);
     fit();
     connectTerminal(widget.terminal, view, signal);
@@ -126,6 +134,8 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
     terminal.write(RESET + text, () => {
       restoreSize();
       terminal.options.disableStdin = false;
+      const readLine = readLines.get(ptyKey);
+      if (readLine !== undefined) terminal.scrollToLine(readLine);
       if (hasEnded()) terminal.write(MOUSE_AND_FOCUS_REPORTS_OFF);
     });
   };
