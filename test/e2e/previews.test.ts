@@ -449,3 +449,30 @@ it('draws a page that is larger than the largest canvas', async () => {
   });
   expect(await hasBlack).toBe(true);
 });
+
+it('returns to the place in a file after another session was on the screen', async () => {
+  const { page, home } = await startShared({ prompts: [[{ say: 'See `plan.md`, `sales.csv` and `long.pdf`.' }]] });
+  const steps = Array.from({ length: 300 }, (_, index) => `Step ${index + 1} takes a while.`);
+  const explained = steps.map((step, index) => `${step}${' Wait.'.repeat(index)}`);
+  writeFileSync(path.join(home, 'plan.md'), explained.join('\n\n'));
+  writeFileSync(path.join(home, 'sales.csv'), ['Step,Cost', ...steps.map((step) => `${step},0`)].join('\n'));
+  copyFileSync(sample('long.pdf'), path.join(home, 'long.pdf'));
+  await send(page, 'Where?');
+  await turnEnded(page);
+  for (const [name, text] of [
+    ['plan.md', 'Step 150 '],
+    ['sales.csv', 'Step 150 '],
+    ['long.pdf', 'Section 141'],
+  ] as const) {
+    await page.getByRole('link', { name }).click();
+    if (name === 'long.pdf') await type(page, 'page number', '120');
+    const read = pane(page).getByText(text).first();
+    const top = async () => Math.round((await read.boundingBox())?.y ?? -1);
+    await read.evaluate((element) => element.scrollIntoView({ block: 'center' }));
+    const before = await top();
+    await page.getByRole('tab', { name: 'Code', exact: true }).click();
+    await read.waitFor({ state: 'detached' });
+    await page.getByRole('tab', { name: 'Chat', exact: true }).click();
+    await expect.poll(top).toBe(before);
+  }
+});

@@ -1,5 +1,5 @@
 // One file of a session: its path, its menu and its content.
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { buildCopyPaths, fileBaseName, toAbsolutePath } from '@/shared/utils/filePaths';
 import { getAvailableRenderers, type RendererId } from '@/ui/components/workspace/fileKinds';
@@ -13,6 +13,7 @@ import { isEditableTarget } from '@/ui/previews/toolbar/pageKeys';
 import { FileActionsMenu } from './FileActionsMenu';
 import { FileViewerContent } from './FileViewerContent';
 import { selectRendererForFile, selectWrapForFile, useFilePreferencesStore } from './filePreferences';
+import { keepPlace } from './keepPlace';
 
 export interface FileViewerProps {
   /** The session's folder. */
@@ -63,6 +64,10 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
     selectWrapForFile(wrapPreferences, sessionId, filePath, renderer !== 'code'),
   );
   const content = useSelectAll();
+  useLayoutEffect(
+    () => (content.current ? keepPlace(content.current, `${sessionId}:${filePath}`) : undefined),
+    [content, sessionId, filePath],
+  );
   const { setRendererPreference, setWrapPreference } = useFilePreferencesStore.getState();
   if (!filePath) return <PaneNotice>Select a file to view its contents.</PaneNotice>;
 

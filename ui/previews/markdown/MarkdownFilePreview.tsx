@@ -27,7 +27,12 @@ export function MarkdownFilePreview({ content, wrap, cwd, filePath, inactive, pi
   return (
     <PreviewedFileContext value={file}>
       {/* The key makes another file start at its top. */}
-      <div key={filePath} onCopy={copySelection} className="@container h-full scroll-pt-2 overflow-auto px-3 py-4">
+      <div
+        key={filePath}
+        data-file-scroll=""
+        onCopy={copySelection}
+        className="@container h-full scroll-pt-2 overflow-auto px-3 py-4"
+      >
         <Markdown
           inSteps
           maxChars={MAX_CHARS}

@@ -97,6 +97,7 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
             // The key gives each mode its own scroll position.
             key={mode}
             ref={setViewport}
+            data-file-scroll=""
             role="group"
             aria-label="PDF page"
             tabIndex={0}

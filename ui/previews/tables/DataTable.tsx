@@ -57,6 +57,7 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
       ref={setContainer}
       onCopy={copySelection}
       data-testid="table-grid"
+      data-file-scroll={maxHeight === undefined ? '' : undefined}
       className={cn('overflow-auto overscroll-x-contain', maxHeight === undefined ? 'h-full' : FRAMED)}
       style={{ maxHeight }}
     >
