@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
-import { expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { useTempDir } from '@/test/support/tempDir';
 import { SearchService } from './searchService';
 
 const dir = useTempDir();
+afterEach(() => void vi.useRealTimers());
 const service = new SearchService(dir);
 const search = (query: string, cwd?: string) => service.searchFiles(query, cwd);
 
@@ -58,6 +59,8 @@ it('finds a name below thousands of files, but looks only at the first ones for 
   write('below/needle', '', 2000);
   write('0');
   for (let index = 1; index < 5000; index++) fs.linkSync(path.join(dir(), '0'), path.join(dir(), `${index}`));
+  // On a busy computer, the time for a search could pass before it has listed the first folder.
+  vi.useFakeTimers({ toFake: ['performance'] });
   // The first search ends early, because the user has typed on.
   expect(await Promise.all([search('need'), search('needle')])).toEqual([[], ['below/needle']]);
   expect(await search('')).not.toContain('below/needle');

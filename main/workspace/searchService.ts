@@ -97,9 +97,9 @@ async function walkAndCollect({ root, needle, exclude, isLatest }: Walk): Promis
   const matches: string[] = [];
   const queue = [{ prefix: '', depth: 0 }];
   const unresponsive = new Set(await unresponsiveDrivesIn(root));
-  const deadline = performance.now() + (needle ? MAX_SEARCH_MS : 0);
+  const deadline = performance.now() + MAX_SEARCH_MS;
   let visited = 0;
-  const isOver = () => !isLatest() || performance.now() > deadline;
+  const isOver = () => !needle || !isLatest() || performance.now() > deadline;
   for (const { prefix, depth } of queue) {
     if ((visited >= MAX_VISITED && isOver()) || depth > MAX_DEPTH) break;
     const entries = await fs.readdir(path.join(root, prefix), { withFileTypes: true }).catch((): Dirent[] => []);
