@@ -35,7 +35,8 @@ export function parseRemoteRef(ref: string): { remote: string; branch: string } 
  * and all its commits, or else the branch itself. After `git switch -c fix upstream/main`, "fix" tracks "upstream/main",
  * but is another branch.
  */
-export function worktreeStart({ upstreamByBranch, driftByBranch }: BranchesInfo, branch: string): string {
-  const upstream = (Object.hasOwn(upstreamByBranch, branch) && upstreamByBranch[branch]) || '';
-  return parseRemoteRef(upstream)?.branch === branch && !driftByBranch[branch]?.ahead ? upstream : branch;
+export function worktreeStart(known: BranchesInfo, branch: string): string {
+  // A branch can also track a local one.
+  const upstream = known.remoteBranches.find((name) => name === known.upstreamByBranch[branch]) ?? '';
+  return parseRemoteRef(upstream)?.branch === branch && !known.driftByBranch[branch]?.ahead ? upstream : branch;
 }

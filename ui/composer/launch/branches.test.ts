@@ -5,7 +5,7 @@ import { buildBranchLists, buildMechanicsMessage, buildRemoteMechanicsMessage } 
 const reply: BranchesInfo = {
   current: 'main',
   detached: false,
-  branches: ['main-copy', 'main', 'fix', 'feature', 'on-main', 'constructor', 'unpushed', 'team/pushed'],
+  branches: ['main-copy', 'main', 'fix', 'feature', 'on-main', 'constructor', 'unpushed', 'team/pushed', 'pushed'],
   upstreamByBranch: {
     'main-copy': 'origin/main',
     main: 'origin/main',
@@ -13,6 +13,8 @@ const reply: BranchesInfo = {
     'on-main': 'main',
     unpushed: 'origin/unpushed',
     'team/pushed': 'origin/team/pushed',
+    // This branch tracks the local one.
+    pushed: 'team/pushed',
   },
   driftByBranch: { main: { ahead: 0, behind: 3 }, unpushed: { ahead: 1, behind: 1 } },
   remoteBranches: ['origin/main', 'origin/bug-7', 'origin/release/1', 'origin/unpushed', 'origin/team/pushed'],
@@ -30,6 +32,7 @@ it('starts from the remote version of a local branch, but only if that contains 
     'constructor: constructor',
     'unpushed: unpushed',
     'team/pushed: origin/team/pushed',
+    'pushed: pushed',
     'origin/bug-7: origin/bug-7',
     'origin/release/1: origin/release/1',
     'origin/unpushed: origin/unpushed',
