@@ -79,9 +79,9 @@ const SUBMODULE_MODE = '160000';
 const isOption = (ref: string): boolean => ref.startsWith('-');
 
 interface UnpushedInfo {
-  /** The number of commits that the branch's upstream lacks, and of those that no branch and no tag contains. */
+  /** The number of commits that no branch and no tag contains. */
   ahead: number;
-  /** False if the branch has no upstream, so that `ahead` lacks its commits. */
+  /** False if git can't count them. */
   hasUpstream: boolean;
 }
 

@@ -85,12 +85,12 @@ async function fetchBaseRef(repoPath: string, baseRef: string, timeoutMs: number
   };
   // With a short name, git would prefer a tag to the branch.
   const fullName = `refs/heads/${branch}`;
-  let result = await fetchFrom(fullName);
-  if (result.exitCode === 0) return;
-  // If the remote has no such branch, git's message names it, in any language. It may be a tag or a pull request. Through
-  // the local "origin/HEAD", git would overwrite the branch that it refers to.
-  const isMissing = result.stderr.includes(fullName);
-  if (isMissing && branch !== 'HEAD') result = await fetchFrom(branch);
-  // A branch that was deleted there, usually after its merge, may still be known here.
-  if (result.exitCode !== 0 && !isMissing) throw fail(result.stderr.trim() || `exit ${result.exitCode}`);
+  const { exitCode, stderr } = await fetchFrom(fullName);
+  if (exitCode === 0) return;
+  // If the remote has no such branch, git's message names it, in any language.
+  if (!stderr.includes(fullName)) throw fail(stderr.trim() || `exit ${exitCode}`);
+  // It may be a tag or a pull request. If this fails too, the branch was probably deleted there after its merge, and the
+  // session starts from what is known here. Through the local "origin/HEAD", git would overwrite the branch that it
+  // refers to.
+  if (branch !== 'HEAD') await fetchFrom(branch);
 }

@@ -48,22 +48,21 @@ interface BranchSelectorProps {
 
 export function BranchSelector({ repoPath, options, selected, onSelect }: BranchSelectorProps) {
   const { busy, fetchAll } = useBranchActions(repoPath);
-  const display = options.find(({ id }) => id === selected)?.label ?? selected;
   return (
     <SearchableSelect
       options={options}
       value={selected}
       onValueChange={onSelect}
-      ariaLabel={`Branch: ${display}`}
+      ariaLabel={`Branch: ${selected}`}
       renderTrigger={() => (
         <button
           type="button"
-          title={`Branch: ${display}`}
+          title={`Branch: ${selected}`}
           className={cn(SELECTOR_TRIGGER, 'h-6.5 min-w-0 rounded-full')}
         >
           <GitBranch className="size-3.5" />
           <span {...USER_CONTENT} className="truncate">
-            {display}
+            {selected}
           </span>
           <ChevronDown aria-hidden className="size-3 transition-transform group-aria-expanded:rotate-180" />
         </button>

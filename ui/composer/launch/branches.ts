@@ -52,14 +52,13 @@ export function buildMechanicsMessage(options: readonly BranchOption[], baseRef:
     return ownWorktree('the commit that is checked out in your project folder');
   if (baseRef === CHECKED_OUT) return 'The session runs on whatever is currently checked out in your project folder.';
   const option = options.find(({ id }) => id === baseRef);
-  const remoteBranch = option && !option.isRemoteOnly ? undefined : parseRemoteRef(baseRef)?.branch;
+  const remoteBranch = option?.isRemoteOnly === false ? undefined : parseRemoteRef(baseRef)?.branch;
   if (isWorktree) {
     const start = option?.start ?? baseRef;
-    const isRemote = remoteBranch !== undefined || start !== baseRef;
-    return ownWorktree(isRemote ? `${start}, fetched fresh` : `your local ${baseRef}`);
+    return ownWorktree(remoteBranch || start !== baseRef ? `${start}, fetched fresh` : `your local ${baseRef}`);
   }
   const local = remoteBranch ?? baseRef;
-  return remoteBranch !== undefined && !options.some(({ id }) => id === local)
+  return remoteBranch && !options.some(({ id }) => id === local)
     ? `A local ${local} branch is created from ${baseRef} and checked out in your project folder.`
     : `${local} is checked out in your project folder, and fast-forwarded to the latest remote version when cleanly possible. Unpushed local commits are kept.`;
 }
