@@ -18,8 +18,10 @@ export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
     const [isInside, prefix = '', branch = ''] = result.stdout.split('\n');
     const isRepo = isInside === 'true';
     if (result.exitCode === 0) {
-      const worktreeProblem = prefix === '' ? undefined : await findWorktreeProblem(cwd);
-      return { isRepo, branch, prefix, ...(worktreeProblem && { worktreeProblem }) };
+      // Git lists only the folder's own content here.
+      const isUncommitted = prefix !== '' && (await ask(cwd, 'ls-tree', '--name-only', 'HEAD')) === '';
+      const worktreeProblem = "This folder isn't committed on the current branch.";
+      return { isRepo, branch, prefix, ...(isUncommitted && { worktreeProblem }) };
     }
     if (!isInside) throw new Error(gitFailure(result, 'rev-parse'));
     // Git has opened the repository, but its branch has no commit. That is normal for a new branch. If the branch is
@@ -32,12 +34,6 @@ export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
     const problem = await findProblem(cwd, error);
     return problem === undefined ? NO_REPOSITORY : { ...NO_REPOSITORY, problem };
   }
-}
-
-async function findWorktreeProblem(cwd: string): Promise<string | undefined> {
-  // Git lists only the folder's own content here.
-  const content = await ask(cwd, 'ls-tree', '--name-only', 'HEAD');
-  return content === '' ? "This folder isn't committed on the current branch." : undefined;
 }
 
 /**
