@@ -116,14 +116,15 @@ export class SessionCwdResolver {
 
   private async resolveWorktreeCwd(session: SessionContext, { folderPath }: Project): Promise<SessionFolder> {
     const { gitService, worktreeService } = this.deps;
+    const chosen = session.baseRef ?? '';
     // The branch may have changed since the user chose it.
-    const baseRef = session.baseRef && worktreeStart(await gitService.branches(folderPath), session.baseRef);
+    const baseRef = worktreeStart(await gitService.branches(folderPath, chosen), chosen);
     const task = { taskId: session.id, repoPath: folderPath, baseRef };
     const { worktreePath } = await worktreeService.ensureTaskWorktree(task).catch((cause: unknown) => {
       throw GitWorktreeError.from(cause);
     });
     // "HEAD" moves with each of the session's commits, and so does a local branch if the agent works on it.
-    const isRemote = await gitService.isRemoteTrackingRef(folderPath, baseRef ?? '');
+    const isRemote = await gitService.isRemoteTrackingRef(folderPath, baseRef);
     return {
       cwd: worktreePath,
       isWorktree: true,

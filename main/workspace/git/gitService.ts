@@ -242,12 +242,16 @@ export class GitService {
     return parseLog((await ask(cwd, 'log', '-n', String(limit), ...options)) ?? '');
   }
 
-  async branches(cwd: string): Promise<BranchesInfo> {
+  /**
+   * `only` leaves out all other local branches. In a repository with a long history, comparing each of them with its
+   * upstream takes seconds.
+   */
+  async branches(cwd: string, only = ''): Promise<BranchesInfo> {
     const isRepo = await this.isRepo(cwd);
     const [current, local, remote] = isRepo
       ? await Promise.all([
           this.currentBranch(cwd),
-          listRefs(cwd, 'refs/heads', BRANCH_FORMAT),
+          listRefs(cwd, `refs/heads/${only}`, BRANCH_FORMAT),
           listRefs(cwd, 'refs/remotes', REMOTE_BRANCH_FORMAT),
         ])
       : [''];
