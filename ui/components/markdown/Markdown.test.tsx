@@ -52,6 +52,7 @@ it('opens only safe links, with the operating system', () => {
 
 it.each([
   ['“https://a.b/c”, „https://a.b/d“', 'https://a.b/c', 'https://a.b/d'],
+  ['打开http://a.b:80/查看，または http://a.b:81/を開く', 'http://a.b:80/', 'http://a.b:81/'],
   ['前端：http://a.b:80，后端：http://a.b:81。', 'http://a.b:80', 'http://a.b:81'],
   ['（https://a.b/c）とhttps://a.b/dを開く', 'https://a.b/c', 'https://a.b/d'],
   ['문서(https://a.b/c)는 http://a.b:80에서', 'https://a.b/c', 'http://a.b:80'],
@@ -66,6 +67,12 @@ it.each([
     const links = [...container.querySelectorAll('a')];
     expect(links.map((link) => decodeURI(link.getAttribute('href')!))).toEqual(addresses);
   }
+});
+
+it('leaves addresses in links and code as they are', () => {
+  const { container } = render(<Markdown>{'[a](https://a.b/c中文 "d") `curl "https://a.b/c"`, \uFEFF'}</Markdown>);
+  expect(container.textContent).toBe('a curl "https://a.b/c", \uFEFF');
+  expect(container.querySelector('a')?.getAttribute('href')).toBe(encodeURI('https://a.b/c中文'));
 });
 
 it('scrolls to a heading when its link in a table of contents is clicked', () => {

@@ -97,7 +97,8 @@ export function Markdown({
   const box = useRef<HTMLDivElement>(null);
   const isCut = source.length > maxChars;
   const displayed = isCut ? source.slice(0, maxChars) : source;
-  const rendered = view.render(typed ? displayed : markAddresses(displayed), fadeInWords);
+  const marked = useMemo(() => (typed ? displayed : markAddresses(displayed)), [typed, displayed]);
+  const rendered = view.render(marked, fadeInWords);
   const [, renderMore] = useReducer((steps: number) => steps + 1, 0);
   useEffect(() => {
     view.notifyShown();

@@ -15,7 +15,7 @@ import { codeWithFenceState, rehypeMermaidBlocks } from './mermaid/claim';
 import { remarkSourceMarks, remarkWordAsterisk } from './parserExtensions';
 import { remarkLimits } from './parserLimits';
 import type { SharedDefinitions } from './sharedDefinitions';
-import { rehypeAddressCleanup } from './webAddresses';
+import { remarkAddressCleanup } from './webAddresses';
 
 export type UrlTransform = (url: string, attribute: string) => string;
 
@@ -25,7 +25,6 @@ const URL_ATTRIBUTES = ['href', 'src', 'cite'];
  * The stages for the HTML tree that don't depend on the time. The word fade runs after them, separately for each part.
  */
 export const buildRehypePlugins = (): PluggableList => [
-  rehypeAddressCleanup,
   rehypeEmojiShortcodeGuardCleanup,
   rehypeMermaidBlocks,
   rehypeHighlight,
@@ -150,6 +149,7 @@ const createProcessor = (
     .use(remarkWordAsterisk)
     .use(remarkSourceMarks)
     .use(remarkLimits)
+    .use(remarkAddressCleanup)
     .use(remarkEmojiShortcodeGuard)
     .use(remarkEmoji)
     .use(function sharedDefinitions() {
