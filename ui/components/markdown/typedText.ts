@@ -3,10 +3,10 @@
 import type { Paragraph, PhrasingContent, Root, RootContent, Table } from 'mdast';
 import { ADDRESS } from './webAddresses';
 
-/** A fence at the start of a line, or behind a list marker, a colon or a full stop. The code may follow it directly. */
-const OPENING = /^([*+](?=\s)|.*(?:[-.)](?=\s)|[:：。]))?[ \t]*(`{3,})(?!`|.*```)[ \t]*(?:([\w+#.-]+)[ \t]*$)?(.*)$/;
-/** A fence on a line of its own or directly behind the code, but not the "+```" of a diff. */
-const CLOSING = /^([ \t]*|.*[^\s`*+-])(`{3,})[ \t]*$/;
+/** What is before a fence in a comment, a quote or a diff: only signs, but not the bullet of a list. */
+const SIGNS = /^(?!\s*$|\s*-\s|[*+]\s)[\s>#%;/|*+-]+$/;
+/** A fence that is part of a sentence or a string, as in "Don't write ``` around it." and `startsWith("```")`. */
+const MENTION = /\p{L} +`{3,}(?: +\S|[.,;:!?)])|(["'])```.*\1/u;
 /** A line with a bar, a line of bars and dashes, and all lines with a bar below them. */
 const TABLE = /^([^|\n]*\|.*\n(?=.*-)(?=.*\|)[ \t|:-]+(?:\n[^|\n]*\|.*)*)$/m;
 /** Many people type a backtick as an apostrophe, as in "Wie geht`s?". */
@@ -41,29 +41,42 @@ function toTable(source: string): Table {
   };
 }
 
-/** `opening` is the match of the fence above the text, if it is code. */
-function toBlocks(source: string, opening?: string[]): RootContent[] {
-  if (!opening) return source.split(TABLE).flatMap<RootContent>((piece, n) => (n % 2 ? toTable : toParagraphs)(piece));
+interface Code {
+  /** The line with the fence above the code. */
+  opening: string;
+  fence: string;
+  lang?: string;
+}
+
+function toBlocks(source: string, code?: Code): RootContent[] {
+  if (!code) return source.split(TABLE).flatMap<RootContent>((piece, n) => (n % 2 ? toTable : toParagraphs)(piece));
   // Below a list marker, the code is as far to the right as its fence.
-  const column = opening[0]!.search(/[^\s\d.)*+-]/);
+  const column = code.opening.search(/[^\s\d.)*+-]/);
   const [margin] = /^[ \t]*/.exec(source.slice(0, column))!;
-  return [{ type: 'code', lang: opening[3], value: `\n${source}`.replaceAll(`\n${margin}`, '\n').slice(1) }];
+  return [{ type: 'code', lang: code.lang, value: `\n${source}`.replaceAll(`\n${margin}`, '\n').slice(1) }];
 }
 
 export function parseTyped(text: string): Root {
+  const all = text.split(/\r?\n/);
+  const lastFence = all.findLastIndex((line) => line.includes('```'));
   const children: RootContent[] = [];
   let lines: string[] = [];
-  let opening: string[] | undefined;
-  for (const line of text.split(/\r?\n/)) {
-    const fence = (opening ? CLOSING : OPENING).exec(line);
-    if (!fence || (opening && fence[2]!.length < opening[2]!.length)) {
+  let code: Code | undefined;
+  for (const [index, line] of all.entries()) {
+    const [before = '', fence = '', after = '', ...others] = line.split(/(`{3,})/);
+    const isText = !fence || others.length > 0 || SIGNS.test(before) || MENTION.test(line);
+    const isFirst = !before.trim();
+    const lang = /^\w[\w+#.-]*(?=\s*$)/.exec(after)?.[0];
+    // Code can contain shorter fences, and the beginning of other code. Code that begins behind text must also end.
+    const fits = code ? fence.length >= code.fence.length && !(isFirst && lang) : isFirst || index < lastFence;
+    if (isText || !fits) {
       lines.push(line);
       continue;
     }
-    if (fence[1]?.trim()) lines.push(fence[1]);
-    children.push(...toBlocks(lines.join('\n'), opening));
-    lines = fence[4] ? [fence[4]] : [];
-    opening = opening ? undefined : fence;
+    if (!isFirst) lines.push(before);
+    children.push(...toBlocks(lines.join('\n'), code));
+    lines = after.trim() && (code || !lang) ? [after] : [];
+    code = code ? undefined : { opening: line, fence, lang };
   }
-  return { type: 'root', children: [...children, ...toBlocks(lines.join('\n'), opening)] };
+  return { type: 'root', children: [...children, ...toBlocks(lines.join('\n'), code)] };
 }
