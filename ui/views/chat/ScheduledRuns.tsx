@@ -13,7 +13,7 @@ import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionL
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';
-import { showFailure } from '../sessions/requestFailures';
+import { showFailure, showOutcome } from '../sessions/requestFailures';
 import { RenameAction, RenamedRow } from '../sessions/rowActions';
 import {
   ACTIVE_ROW_CLASS,
@@ -24,7 +24,7 @@ import {
   UNTIL_ROW_ACTIONS,
 } from '../sessions/sidebarControls';
 import { openChat } from './openChat';
-import { useChatDeletion } from './useChatDeletion';
+import { useHeldRows } from './useHeldRows';
 
 export type RunState = 'running' | 'failed' | 'needs-input' | 'seen';
 
@@ -54,9 +54,8 @@ export function ScheduledRunsSection() {
     () => chats.filter(isScheduledRun).sort((a, b) => b.scheduledRun!.scheduledFor - a.scheduledRun!.scheduledFor),
     [chats],
   );
-  const ids = useMemo(() => runs.map(({ id }) => id), [runs]);
+  const { ids, rows, onPointerMove } = useHeldRows(runs);
   const { stopIndex, listProps } = useRowFocus(ids, activeSessionId);
-  const deleteRun = useChatDeletion(ids);
   useFocusAfterList(runs.length > 0);
   if (runs.length === 0) return null;
 
@@ -65,9 +64,9 @@ export function ScheduledRunsSection() {
   return (
     <section aria-label="Scheduled" className="mt-4 shrink-0">
       <h2 className="mb-1 px-2 text-xs text-muted-foreground">Scheduled</h2>
-      <div {...listProps} className="max-h-42 overflow-y-auto">
+      <div {...listProps} onPointerMove={onPointerMove} className="max-h-42 overflow-y-auto">
         <LongList
-          items={runs}
+          items={rows}
           label="Scheduled"
           stopIndex={stopIndex}
           draw={(session, isStop) => (
@@ -76,7 +75,6 @@ export function ScheduledRunsSection() {
               active={session.id === activeSessionId}
               streaming={isStreaming(session)}
               isStop={isStop}
-              onDelete={deleteRun}
             />
           )}
         />
@@ -90,7 +88,6 @@ interface ScheduledRunRowProps {
   active: boolean;
   streaming: boolean;
   isStop: boolean;
-  onDelete(sessionId: string): void;
 }
 
 const ScheduledRunRow = memo(function ScheduledRunRow({
@@ -98,7 +95,6 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
   active,
   streaming,
   isStop,
-  onDelete,
 }: ScheduledRunRowProps) {
   const { id, title, scheduledRun } = session;
   const { titleRef, ...rename } = useInlineRename(title, (next) =>
@@ -133,7 +129,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={tabIndex}
-          onClick={() => onDelete(id)}
+          onClick={() => showOutcome('deleteSessionTab', 'Deleted', ipc.deleteSessionTab(id))}
         />
       </RowActions>
     </div>

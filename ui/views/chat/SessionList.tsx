@@ -4,16 +4,18 @@ import { Popover } from 'radix-ui';
 import { memo, useCallback, useMemo, useState } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsByRecency } from '@/shared/utils/sessionOrder';
+import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { PopoverContent } from '@/ui/foundation/kit/PopoverContent';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { LongList } from '../sessions/LongList';
+import { showOutcome } from '../sessions/requestFailures';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 import { openChat } from './openChat';
-import { useChatDeletion } from './useChatDeletion';
+import { useHeldRows } from './useHeldRows';
 
 export function SessionList() {
   const [open, setOpen] = useState(false);
@@ -51,9 +53,8 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
   const chats = useModeSessions('chat');
   const activeSessionId = useChatStore((state) => state.activeSessionId);
   const sessions = useMemo(() => sortSessionsByRecency(chats.filter((session) => !isScheduledRun(session))), [chats]);
-  const ids = useMemo(() => sessions.map(({ id }) => id), [sessions]);
+  const { ids, rows, onPointerMove } = useHeldRows(sessions);
   const { stopIndex, listProps } = useRowFocus(ids);
-  const deleteChat = useChatDeletion(ids);
 
   const open = useCallback(
     (sessionId: string) => {
@@ -70,19 +71,13 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
       </p>
     );
   return (
-    <div {...listProps} className="min-h-0 overflow-y-auto p-1">
+    <div {...listProps} onPointerMove={onPointerMove} className="min-h-0 overflow-y-auto p-1">
       <LongList
-        items={sessions}
+        items={rows}
         label="Saved sessions"
         stopIndex={stopIndex}
         draw={(session, isStop) => (
-          <SavedSessionRow
-            session={session}
-            active={session.id === activeSessionId}
-            isStop={isStop}
-            onOpen={open}
-            onDelete={deleteChat}
-          />
+          <SavedSessionRow session={session} active={session.id === activeSessionId} isStop={isStop} onOpen={open} />
         )}
       />
     </div>
@@ -94,11 +89,9 @@ interface SavedSessionRowProps {
   active: boolean;
   isStop: boolean;
   onOpen(sessionId: string): void;
-  onDelete(sessionId: string): void;
 }
 
-const SavedSessionRow = memo(function SavedSessionRow(props: SavedSessionRowProps) {
-  const { session, active, isStop, onOpen, onDelete } = props;
+const SavedSessionRow = memo(function SavedSessionRow({ session, active, isStop, onOpen }: SavedSessionRowProps) {
   const { id, title } = session;
   return (
     <div data-row={id} className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)}>
@@ -120,7 +113,7 @@ const SavedSessionRow = memo(function SavedSessionRow(props: SavedSessionRowProp
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={isStop ? 0 : -1}
-          onClick={() => onDelete(id)}
+          onClick={() => showOutcome('deleteSessionTab', 'Deleted', ipc.deleteSessionTab(id))}
         />
       </RowActions>
     </div>

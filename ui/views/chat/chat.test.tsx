@@ -378,16 +378,34 @@ it('renders only the visible rows of a long history, and lets the keyboard reach
   expect(screen.queryByRole('list', { name: 'Saved sessions' })).toBeNull();
 });
 
-it('does not delete the chat that has just taken the place of a deleted one', async () => {
+it('leaves a gap for a deleted run until the pointer leaves the list or the user presses a key', () => {
   show();
-  emit({ type: 'sessionMetasChanged', sessions: [chat('a'), chat('b'), chat('c')] });
-  await click('Saved sessions', 'button');
-  emit({ type: 'sessionMetasChanged', sessions: [chat('a'), chat('c')] });
-  await click('Delete c', 'button');
-  expect(callsOf('deleteSessionTab')).toEqual([]);
-  await new Promise((resolve) => setTimeout(resolve, 500));
-  await click('Delete c', 'button');
-  expect(callsOf('deleteSessionTab')).toEqual([['c']]);
+  const change = (...times: number[]) =>
+    emit({
+      type: 'sessionMetasChanged',
+      sessions: [chat('a'), ...times.map((time) => run(`r${time}`, time, 'succeeded'))],
+    });
+  change(1, 2, 3, 4);
+  const list = () => screen.getByRole('list', { name: 'Scheduled' });
+  const places = () =>
+    Array.from(
+      list().children,
+      (row) => `${row.getAttribute('aria-posinset')}: ${row.querySelector('[data-row]')!.getAttribute('data-row')}`,
+    );
+  fireEvent.pointerMove(list());
+  change(1, 2, 4, 5);
+  expect(places()).toEqual(['1: r4', '3: r2', '4: r1']);
+  fireEvent(list().parentElement!, new Event('pointerleave'));
+  expect(places()).toEqual(['1: r5', '2: r4', '3: r2', '4: r1']);
+  fireEvent.pointerMove(list());
+  change(1, 4, 5);
+  fireEvent.keyDown(list(), { key: 'a' });
+  expect(places()).toEqual(['1: r5', '2: r4', '3: r1']);
+  // No event reports that the pointer leaves a list that has disappeared.
+  fireEvent.pointerMove(list());
+  change();
+  change(6);
+  expect(places()).toEqual(['1: r6']);
 });
 
 it('keeps the focus in the open history when its last chat is deleted', async () => {

@@ -5,7 +5,8 @@ import { useRowsInView } from '@/ui/foundation/kit/useRowsInView';
 /** Must match `ROW_CLASS`. */
 const ROW_HEIGHT = 30;
 interface LongListProps<T> {
-  items: readonly T[];
+  /** The place of an undefined item stays empty. */
+  items: readonly (T | undefined)[];
   label: string;
   /** The one row that Tab focuses, if the list has such a row. */
   stopIndex?: number;
@@ -18,18 +19,23 @@ export function LongList<T extends { id: string }>({ items, label, stopIndex = -
   const indexes = useRowsInView(ref, items.length, ROW_HEIGHT, [stopIndex]);
   return (
     <div ref={ref} role="list" aria-label={label} className="relative" style={{ height: items.length * ROW_HEIGHT }}>
-      {indexes.map((index) => (
-        <div
-          key={items[index]!.id}
-          role="listitem"
-          aria-posinset={index + 1}
-          aria-setsize={items.length}
-          className="absolute inset-x-0"
-          style={{ top: index * ROW_HEIGHT }}
-        >
-          {draw(items[index]!, index === stopIndex)}
-        </div>
-      ))}
+      {indexes.map((index) => {
+        const item = items[index];
+        return (
+          item && (
+            <div
+              key={item.id}
+              role="listitem"
+              aria-posinset={index + 1}
+              aria-setsize={items.length}
+              className="absolute inset-x-0"
+              style={{ top: index * ROW_HEIGHT }}
+            >
+              {draw(item, index === stopIndex)}
+            </div>
+          )
+        );
+      })}
     </div>
   );
 }
