@@ -209,12 +209,13 @@ it('collapses a run of work once the agent replies, but not one that the user ha
   expect(screen.getAllByText('Read')).toHaveLength(3);
 });
 
-it('counts the last tool call of a run too, which is often the longest', () => {
+it('says how long a run took, even if a call has outlasted later ones', () => {
   emit(loaded([user('u1')]), { type: 'streamStart' });
   show();
   for (const [toolCallId, durationMs] of [
     ['c1', 0],
     ['c2', 300_000],
+    ['c3', 0],
   ] as const)
     emit(
       { type: 'toolCall', toolCallId, name: 'read' },

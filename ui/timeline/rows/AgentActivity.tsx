@@ -1,8 +1,7 @@
 // A run of the agent's work. When the run is over, it collapses into one line that says how long it took.
 import { memo, useState } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
-import { useSessionRow } from '@/ui/foundation/session/modeSession';
-import type { TimelineItem } from '@/ui/foundation/session/types';
+import type { SessionViewState, TimelineItem } from '@/ui/foundation/session/types';
 import { useActiveSession } from '../activeSession';
 import type { WorkCardProps } from '../cards/cardParts';
 import { Thought } from '../cards/Thought';
@@ -60,23 +59,20 @@ interface HeaderProps {
   onToggle: () => void;
 }
 
-interface Timed {
-  createdAt?: number;
-  durationMs?: number;
-}
-
-const useTimes = ({ kind, id }: TimelineItem): Timed | undefined =>
-  useSessionRow(kind === 'thought' ? 'thoughts' : 'toolCalls', id);
-
-/** From the start of the run's first item to the end of its last, which is often the longest. */
-function runDurationMs({ createdAt: start }: Timed = {}, { createdAt: last, durationMs = 0 }: Timed = {}) {
-  return start !== undefined && last !== undefined && start >= 0 && last >= start
-    ? last - start + durationMs
-    : undefined;
+/** From the start of the first item to the end of the last. Several can run at the same time, so all of them count. */
+function runDurationMs(session: SessionViewState | undefined, rows: readonly TimelineItem[]): number {
+  let start = Infinity;
+  let end = -Infinity;
+  for (const { kind, id } of rows) {
+    const { createdAt = NaN, durationMs = 0 } = session?.[kind === 'thought' ? 'thoughts' : 'toolCalls'].get(id) ?? {};
+    start = Math.min(start, createdAt);
+    end = Math.max(end, createdAt + durationMs);
+  }
+  return end - start;
 }
 
 function RunHeader({ rows, open, onToggle, working = false }: HeaderProps & { working?: boolean }) {
-  const duration = durationPhrase(runDurationMs(useTimes(rows[0]!), useTimes(rows.at(-1)!)));
+  const duration = durationPhrase(useActiveSession((session) => runDurationMs(session, rows)));
   return (
     <ToolCallHeader open={open} onToggle={onToggle} status={working ? 'running' : 'done'}>
       {working ? 'Working' : 'Worked'} {duration}
@@ -84,7 +80,7 @@ function RunHeader({ rows, open, onToggle, working = false }: HeaderProps & { wo
   );
 }
 
-/** Subscribes to the whole session, which the header of a finished run doesn't need. */
+/** Searches the whole timeline, which the header of a finished run doesn't need. */
 function LiveHeader(props: HeaderProps) {
   const last = props.rows.at(-1)!;
   const working = useActiveSession((session) => session !== undefined && resolveActiveFollowup(session, last));
