@@ -3,7 +3,7 @@ import { create } from 'zustand';
 import type { UpdateStatus } from '@/shared/types/updates';
 import { ipc } from '../ipc';
 import { useChatStore, useCodeSessionStore, useDesignSessionStore } from '../session/sessionStore';
-import { runningBackgroundTasks } from '../session/toolCallEvents';
+import { useSessionDataStore } from './sessionDataStore';
 
 export type UpdateFailure = Pick<UpdateStatus, 'reason' | 'version'>;
 
@@ -62,12 +62,11 @@ export const runUpdateOperation = (operation: UpdateOperation): Promise<void> =>
 
 /** Restarts the application, but asks first if that would cancel the agent's work. */
 export async function installUpdate(): Promise<void> {
-  const states = [useChatStore, useCodeSessionStore, useDesignSessionStore].map((store) => store.getState());
-  const isWorking = states.some(
-    (state) =>
-      state.streamingSessionIds.length > 0 ||
-      Object.keys(state.sessions).some((id) => runningBackgroundTasks(state, id).length > 0),
-  );
+  const stores = [useChatStore, useCodeSessionStore, useDesignSessionStore];
+  const isWorking =
+    stores.some((store) => store.getState().streamingSessionIds.length > 0) ||
+    // Between turns, the agent may be running commands in the background.
+    useSessionDataStore.getState().sessions.some(({ status, archived }) => status === 'in-progress' && !archived);
   if (isWorking) useUpdateStore.setState({ isRestartAsked: true });
   else await runUpdateOperation('installUpdate');
 }

@@ -3,9 +3,11 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import type { UpdateStatus } from '@/shared/types/updates';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import { RestartQuestion } from './UpdateIndicator';
@@ -139,12 +141,7 @@ it('asks before a restart that cancels the agent’s work', async () => {
   expect(main.installUpdate).toHaveBeenCalledTimes(2);
 
   // A command that the agent has started in the background would end, too.
-  act(() => {
-    const { applyEvent } = useChatStore.getState();
-    applyEvent({ type: 'streamStart', sessionId: 's' });
-    applyEvent({ type: 'toolCall', sessionId: 's', toolCallId: 'c', name: 'bash', handoff: true });
-    applyEvent({ type: 'agentDone', sessionId: 's', aborted: false });
-  });
+  useSessionDataStore.setState({ sessions: [{ id: 's', status: 'in-progress' } as SessionMeta] });
   await press('Restart');
   await press('Cancel');
   expect(main.installUpdate).toHaveBeenCalledTimes(2);
