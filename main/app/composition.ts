@@ -121,8 +121,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
       organization.orgConnectorFlows.abandonSignIns();
       void organization.orgConnectors.followIdentity();
     },
-    // If the file can't be read, the settings say so.
-    onReadiness: (ready) => void harnessMcpConfigService.followAgent(ready).catch(() => {}),
+    onReadiness: (ready) => harnessMcpConfigService.followAgent(ready),
   });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());
   const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());

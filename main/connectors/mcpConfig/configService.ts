@@ -34,21 +34,22 @@ const refused = (error: string): HarnessMcpApplyResult => ({ status: 'error', er
 
 export class HarnessMcpConfigService {
   private readonly writes = new KeyedWriteQueue();
-  /** The revision that the running agent has read. */
-  private loadedRevision?: string | null;
+  /** The revision that the running agent has read. Undefined if none is running. */
+  private loadedRevision?: Promise<string | null | undefined>;
 
   constructor(private readonly options: HarnessMcpConfigOptions) {}
 
   async getConfig(): Promise<HarnessMcpConfigView> {
     const { view } = await readConfig(this.options.filePath);
-    const { loadedRevision } = this;
+    const loadedRevision = await this.loadedRevision;
     return loadedRevision === undefined ? view : { ...view, isLoaded: view.revision === loadedRevision };
   }
 
   /** Call this whenever the agent has started or ended, because it reads the file only when it starts. */
-  async followAgent(isRunning: boolean): Promise<void> {
-    this.loadedRevision = undefined;
-    if (isRunning) this.loadedRevision = (await this.getConfig()).revision;
+  followAgent(isRunning: boolean): void {
+    const read = () => readConfig(this.options.filePath).then(({ view }) => view.revision);
+    // If the file can't be read, the settings say so.
+    this.loadedRevision = isRunning ? read().catch(() => undefined) : undefined;
   }
 
   async listInstalledSkillNames(): Promise<string[]> {
