@@ -15,7 +15,7 @@ interface StdioFieldsProps {
 
 /** The list in the settings shows "-y server" and the arguments "-y" and "server" alike, but only the latter work. */
 const argumentWarning = (argument: string) =>
-  /^["[]|^-[^\s=]*\s+\S|\s-[\w-]/.test(argument)
+  /^\[?"|^-[^\s=]*\s+\S/.test(argument)
     ? 'This row is passed as one argument, exactly as typed. If it contains several, enter each in its own row, without quotation marks.'
     : undefined;
 
