@@ -1,6 +1,5 @@
 // Returns to the last place in a preview when it is shown again, for example after another session. The code editor does
 // this by itself.
-import { boundedLruInsert } from '../editor/boundedLru';
 
 /** The part of the file at the top edge of the view, and how many pixels above that edge it begins. */
 interface Place {
@@ -10,7 +9,6 @@ interface Place {
 
 /** The last place in each file, by the key of its preview. */
 const places = new Map<string, Place>();
-const MAX_PLACES = 200;
 /** Long enough for a large file. If it is shorter now, the place is never reached. */
 const MAX_LOADING_MS = 5000;
 
@@ -25,17 +23,14 @@ const distanceAbove = (part: Element, scroller: Element): number =>
 /** Looks at few parts, because a long file has thousands, and each scroll event calls this. */
 function placeIn(scroller: Element): Place | undefined {
   const parts = partsOf(scroller);
-  let place: Place | undefined;
-  for (let start = 0, end = parts.length; start < end;) {
-    const index = Math.floor((start + end) / 2);
-    const above = distanceAbove(parts[index]!, scroller);
-    if (above < 0) end = index;
-    else {
-      place = { index, above };
-      start = index + 1;
-    }
+  let index = 0;
+  for (let end = parts.length; end - index > 1;) {
+    const middle = Math.floor((index + end) / 2);
+    if (distanceAbove(parts[middle]!, scroller) < 0) end = middle;
+    else index = middle;
   }
-  return place;
+  const part = parts[index];
+  return part && { index, above: distanceAbove(part, scroller) };
 }
 
 /** The scrolling element of the preview inside `area` has the attribute `data-file-scroll`. */
@@ -66,7 +61,7 @@ export function keepPlace(area: HTMLElement, key: string): () => void {
   const onScroll = ({ target }: Event) => {
     const scroller = target as Element;
     const place = !wanted && scroller.matches(SCROLLER) && placeIn(scroller);
-    if (place) boundedLruInsert(places, key, place, MAX_PLACES);
+    if (place) places.set(key, place);
   };
   area.addEventListener('scroll', onScroll, { capture: true, signal });
   return () => ended.abort();
