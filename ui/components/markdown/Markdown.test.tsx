@@ -267,7 +267,7 @@ it.each([
   ['1. ```js\n   a\n   ```\n2. ```\nif a:\n    b()\n```\n3. text', '1.', '<a>', '2.', '<if a:\n    b()>', '3. text'],
   ['```SELECT `a`\nFROM b;```\nWhy?\n```\n  c', '<SELECT `a`\nFROM b;>', 'Why?', '<  c>'],
   ['Fix this: ```\r\n  a\r\n```\r\nThanks', 'Fix this:', '<  a>', 'Thanks'],
-  ['修复：```js\na\n```\n谢谢', '修复：', '<a>', '谢谢'],
+  ['修复：``` js\na\n``` 谢谢', '修复：', '<a>', ' 谢谢'],
   ['Fix ```js\na\n``` and\nthis ```b()\nc()```.', 'Fix', '<a>', ' and\nthis', '<b()\nc()>', '.'],
   ['No ``` fences, please:\n```json\n{}\n```\nThanks', 'No ``` fences, please:', '<{}>', 'Thanks'],
   ["if a.startswith('```'):\n    a = a.strip('```')\nand no ```\nat all"],

@@ -66,7 +66,8 @@ export function parseTyped(text: string): Root {
     const [before = '', fence = '', after = '', ...others] = line.split(/(`{3,})/);
     const isText = !fence || others.length > 0 || SIGNS.test(before) || MENTION.test(line);
     const isFirst = !before.trim();
-    const lang = /^\w[\w+#.-]*(?=\s*$)/.exec(after)?.[0];
+    // In "``` thanks" below code, the word isn't a language.
+    const lang = /^\w[\w+#.-]*$/.exec(code ? after.trimEnd() : after.trim())?.[0];
     // Code can contain shorter fences, and the beginning of other code. Code that begins behind text must also end.
     const fits = code ? fence.length >= code.fence.length && !(isFirst && lang) : isFirst || index < lastFence;
     if (isText || !fits) {
