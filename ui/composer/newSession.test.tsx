@@ -232,6 +232,8 @@ it('mentions a file by its absolute path if the worktree will lack it, also if a
   expect(text()).toBe('plan.md cart.ts ');
   await act(async () => void fireEvent.click(worktree));
   await vi.waitFor(() => expect(text()).toBe('/shop/plan.md packages/shop/cart.ts '));
+  await pick(/^Branch/, 'fix');
+  await vi.waitFor(() => expect(text()).toBe('packages/shop/plan.md packages/shop/cart.ts '));
 });
 
 it('mentions files on disk where they were dropped, beside a picture, and attaches data that only the page has', async () => {

@@ -2,7 +2,7 @@
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { $addUpdateTag, type EditorState, HISTORY_PUSH_TAG, KEY_ENTER_COMMAND, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
-import { fileBaseName, isAbsolutePath, toAbsolutePath } from '@/shared/utils/filePaths';
+import { fileBaseName, isAbsolutePath, relativizeToRoot, toAbsolutePath } from '@/shared/utils/filePaths';
 import { normalizeSearchText } from '@/shared/utils/searchText';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -58,21 +58,27 @@ function useFilePrefix(editor: LexicalEditor, prefix: string): void {
   }, [editor, prefix]);
 }
 
-/** Changes the chips of files that the agent's folder will lack, because it begins with a commit without them. */
+/**
+ * Mentions files by their absolute paths if the agent's folder will lack them, because it begins with a commit without
+ * them. After another branch was chosen, the agent must not change the user's own copy of a file that it has itself.
+ */
 function useMissingFiles(editor: LexicalEditor, cwd: string | undefined, prefix: string, baseRef?: string): void {
   useEffect(() => {
     if (!cwd || baseRef === undefined) return;
     const check = async (path: string) => {
-      const file = path.slice(prefix.length);
-      if (!(await ipc.gitLacksFile(cwd, baseRef, file).catch(() => false))) return;
+      const file = isAbsolutePath(path) ? relativizeToRoot(path, cwd) : path.slice(prefix.length);
+      if (isAbsolutePath(file)) return;
+      const isMissing = await ipc.gitLacksFile(cwd, baseRef, file).catch(() => false);
+      const right = isMissing ? toAbsolutePath(cwd, file) : prefix + file;
+      if (right === path) return;
       updateWithoutUndoStep(editor, () => {
-        for (const chip of $getFileChips()) if (chip.getPayload() === path) chip.setPayload(toAbsolutePath(cwd, file));
+        for (const chip of $getFileChips()) if (chip.getPayload() === path) chip.setPayload(right);
       });
     };
     // This is also called for the chips that are already there.
     return editor.registerMutationListener(InlineObjectNode, () => {
       const paths = editor.read(() => $getFileChips().map((chip) => chip.getPayload()));
-      for (const path of new Set(paths)) if (!isAbsolutePath(path) && path.startsWith(prefix)) void check(path);
+      for (const path of new Set(paths)) if (isAbsolutePath(path) || path.startsWith(prefix)) void check(path);
     });
   }, [editor, cwd, prefix, baseRef]);
 }
