@@ -1,4 +1,4 @@
-// Reads a skill's metadata line by line, as the agent does. A YAML library would give different results.
+// Reads a skill's metadata as the agent does. A YAML library would give different results.
 import { readRegularFile } from '@/main/core/openFile';
 
 const MAX_FRONTMATTER_BYTES = 64 * 1024;
@@ -14,17 +14,20 @@ export function parseFrontmatterFields(text: string): Record<string, string> {
   if (closing === -1) return {};
   const fields = text
     .slice(opening, closing)
-    .split('\n')
     // Keys are never indented: an indented line continues the previous one.
-    .map((line) => /^([\w-]+):[ \t]*([^]*)$/.exec(line.trimEnd()))
+    .split(/\n(?=\S)/)
+    .map((field) => /^([\w-]+):([^]*)$/.exec(field))
     .filter((field) => field !== null);
   return Object.fromEntries(fields.map(([, key, value]) => [key, plainValue(value ?? '')]));
 }
 
 function plainValue(value: string): string {
-  // The actual text is in the indented lines that follow.
-  if (/^[>|][+-]?$/.test(value)) return '';
-  return /^(["'])([^]*)\1$/.exec(value)?.[2] ?? value;
+  const text = value
+    // A text that begins in the next line may have a sign before it, which says how its lines are joined.
+    .replace(/^\s*[>|][-+\d]*\s*(?:\n|$)/, '')
+    .replace(/\r?\n\s*/g, ' ')
+    .trim();
+  return /^(["'])([^]*)\1$/.exec(text)?.[2] ?? text;
 }
 
 /** Reads only the start of the file, because every change in the skills folder causes all skills to be read again. */

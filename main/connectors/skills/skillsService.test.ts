@@ -33,7 +33,11 @@ it.each([
   [`---  \nname: "it's"\nother: 'it's'\nodd: "\n---`, { name: "it's", other: "it's", odd: '"' }],
   [
     '---\nname: a\nname: b # c\ndescription: >-\n  name: d\n# name: e\nname : f\n----',
-    { name: 'b # c', description: '' },
+    { name: 'b # c', description: 'name: d' },
+  ],
+  [
+    '---\r\na: |\r\n  One.\r\n\r\n  Two.\r\nb:\r\n  "One\r\n  Two"\r\nc: > 1\r\nd: >\r\n---',
+    { a: 'One. Two.', b: 'One Two', c: '> 1', d: '' },
   ],
   ['---\nname: a\n', {}],
   ['---\n---\nname: a\n---\n', {}],
