@@ -25,7 +25,7 @@ async function scanSkillDirs(dir: string, depth: number): Promise<string[]> {
 }
 
 /** Whether the folder itself is a skill. Folders inside a skill can't be skills. */
-export const isSkillDir = (dir: string): Promise<boolean> =>
+const isSkillDir = (dir: string): Promise<boolean> =>
   fs.lstat(path.join(dir, SKILL_FILENAME)).then(
     (stats) => stats.isFile(),
     () => false,

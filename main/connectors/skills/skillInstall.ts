@@ -7,17 +7,17 @@ import { errorMessage } from '@/main/core/errors';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
 import { isHiddenSkillName } from '@/shared/utils/skillCommands';
 import { replaceFolder } from './replaceFolder';
-import { isSkillDir, listInstalledSkillDirs, SKILL_FILENAME } from './skillDirs';
+import { SKILL_FILENAME } from './skillDirs';
 import { parseFrontmatterFields, readValidSkillFile, SkillValidationError } from './skillFile';
 import { assertNoSymlinks, assertSafeSkillName, unsafeSkillDir } from './skillGuards';
 
 const isMarkdown = (name: string): boolean => /\.md$/i.test(name);
 
 /**
- * Every skill's file is called SKILL.md, and many repositories keep theirs in a folder called "skill". After the first
- * download, browsers add a number to this name.
+ * Without the number that browsers, and `folderFor` below, add to a name that is already in use. Such folders can contain
+ * versions of the same skill.
  */
-const hasUsualName = (folder: string): boolean => /^skill[-\s\d()]*$/i.test(folder);
+const withoutNumber = (folder: string): string => folder.replace(/(?:[-\s(]+\d+\)?)+$/, '').toLowerCase();
 
 /** Also true for a linked file. The installation then rejects it with a reason. */
 const containsSkillFile = (dir: string): Promise<boolean> =>
@@ -74,13 +74,13 @@ export class SkillInstall {
   }
 
   /**
-   * The folder keeps the name of what the user selected. But a skill with the usual name gets a folder of its own,
-   * unless it is another version of an installed skill.
+   * The folder keeps the name of what the user selected. If another skill is already there, a number is added, because
+   * many files are called SKILL.md, and many folders "skill".
    */
   private async folderFor(selected: 'file' | 'folder', own: string, text: string): Promise<string> {
-    if (!hasUsualName(own)) return own;
+    assertSafeSkillName(own);
     const holder = this.folderWith(parseFrontmatterFields(text).name);
-    if (holder !== undefined && hasUsualName(holder)) {
+    if (holder !== undefined && withoutNumber(holder) === withoutNumber(own)) {
       const files = await fs.readdir(path.join(this.skillsDir, holder));
       // A single file can't replace a skill that also has scripts.
       if (selected === 'folder' || files.length === 1) return holder;
@@ -117,17 +117,13 @@ export class SkillInstall {
   }
 
   private async place(dirName: string, text: string, copy: (target: string) => Promise<void>): Promise<void> {
-    assertSafeSkillName(dirName);
     const { name = '' } = parseFrontmatterFields(text);
     // Hidden skills are never listed, and the application's own skills must not be replaced.
     if (dirName.startsWith('.') || isHiddenSkillName(dirName) || isHiddenSkillName(name)) throw unsafeSkillDir(dirName);
     const holder = this.folderWith(name);
     if (holder !== undefined && holder !== dirName)
       throw new SkillValidationError(`a skill named "${name}" is already installed (in "${holder}")`);
-    const target = path.join(this.skillsDir, dirName);
-    const containsOtherSkills = !(await isSkillDir(target)) && (await listInstalledSkillDirs(target)).length > 0;
-    if (containsOtherSkills) throw unsafeSkillDir(dirName);
-    await replaceFolder(target, copy);
+    await replaceFolder(path.join(this.skillsDir, dirName), copy);
     this.result.added.push(dirName);
     this.namesByDir.set(dirName, name);
   }

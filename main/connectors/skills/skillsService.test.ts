@@ -147,6 +147,18 @@ describe('an install', () => {
     ]);
   });
 
+  it('replaces an older version of the same skill, but no other skill whose folder has the same name', async () => {
+    writeSkill(inSkills('team/inner'));
+    const folder = (name: string, skillName: string) => path.dirname(writeSkill(inHome(name), skillName));
+    const copy = folder('team2', 'one');
+    const picked = [folder('x/team', 'one'), folder('y/team', 'two'), folder('team (1)', 'one'), copy];
+    expect(await service.install(picked)).toEqual({
+      added: ['team-2', 'team-3', 'team-2'],
+      errors: [{ path: copy, message: 'a skill named "one" is already installed (in "team-2")' }],
+    });
+    expect(await installed()).toEqual(['team-2', 'team-3', 'team/inner']);
+  });
+
   it('that was interrupted leaves one complete skill and nothing else', async () => {
     const aside = (name: string) => inSkills(`.${name.repeat(8)}-0000-4000-8000-000000000000.aside`);
     writeSkill(path.join(aside('a'), 'lost'));
@@ -166,16 +178,14 @@ describe('an install', () => {
   });
 
   it.each([
-    ['team', 'a folder of other skills'],
     [`${CONNECTOR_PREFIX}mail`, "a connector's skill"],
     ['.hidden', 'a hidden folder, which is never listed'],
   ])('is never put into %s: %s', async (name) => {
-    writeSkill(inSkills('team/inner'));
     const loose = write(inHome(`${name}.md`), skill('new'));
     const folder = path.dirname(writeSkill(inHome(name), 'new'));
     const message = `Unsafe or protected skill directory: ${name}`;
     expect((await service.install([loose, folder])).errors.map((error) => error.message)).toEqual([message, message]);
-    expect(await installed()).toEqual(['team/inner']);
+    expect(await installed()).toEqual([]);
   });
 });
 
