@@ -14,6 +14,18 @@ import { assertNoSymlinks, assertSafeSkillName, unsafeSkillDir } from './skillGu
 const isMarkdown = (name: string): boolean => /\.md$/i.test(name);
 
 /**
+ * Whether the skill also needs what is next to its file, such as scripts. Its folder then has its name. A program's folder
+ * can have this name too, but it is a repository or contains links.
+ */
+async function isPartOfFolder(file: string, text: string): Promise<boolean> {
+  const folder = path.dirname(file);
+  if (path.basename(file) !== SKILL_FILENAME) return false;
+  if (path.basename(folder) !== parseFrontmatterFields(text).name) return false;
+  const entries = await fs.readdir(folder, { recursive: true, withFileTypes: true });
+  return entries.length > 1 && !entries.some((entry) => entry.isSymbolicLink() || entry.name === '.git');
+}
+
+/**
  * Without the number that browsers, and `folderFor` below, add to a name that is already in use. Such folders can contain
  * versions of the same skill.
  */
@@ -66,6 +78,7 @@ export class SkillInstall {
   private async addFile(file: string): Promise<void> {
     if (!isMarkdown(file)) throw new Error('Not a markdown file');
     const text = await readValidSkillFile(file);
+    if (await isPartOfFolder(file, text)) return this.addFolder(path.dirname(file));
     const folder = await this.folderFor('file', path.basename(file).slice(0, -'.md'.length), text);
     await this.place(folder, text, async (target) => {
       await fs.mkdir(target);

@@ -147,6 +147,22 @@ describe('an install', () => {
     ]);
   });
 
+  it('of a file also copies the scripts in its folder, if that has the name of the skill and is no program', async () => {
+    const files = ['a', 'b', 'c'].map((name) => writeSkill(inHome(name)));
+    write(inHome('a/scripts/run.sh'));
+    write(inHome('b/.git/HEAD'));
+    write(inHome('c/bin/tool'));
+    fs.symlinkSync('tool', inHome('c/bin/link'));
+    const download = write(inHome('Downloads/SKILL.md'), skill('download'));
+    write(inHome('Downloads/private.txt'));
+    expect(await service.install([...files, download])).toEqual({
+      added: ['a', 'SKILL', 'SKILL-2', 'SKILL-3'],
+      errors: [],
+    });
+    const alone = ['SKILL', 'SKILL-2', 'SKILL-3'].flatMap((name) => [name, `${name}/SKILL.md`]).sort();
+    expect(filesIn(inSkills())).toEqual([...alone, 'a', 'a/SKILL.md', 'a/scripts', 'a/scripts/run.sh']);
+  });
+
   it('replaces an older version of the same skill, but no other skill whose folder has the same name', async () => {
     writeSkill(inSkills('team/inner'));
     const folder = (name: string, skillName: string) => path.dirname(writeSkill(inHome(name), skillName));
