@@ -97,6 +97,22 @@ it.each([
   expect([prompt.value(), prompt.chips(), prompt.caret(), options()]).toEqual([text, [chip], text.length, []]);
 });
 
+it('lets the user type a command whose name begins with the name of another one, and send either with one Enter', async () => {
+  const names = ['code-review', 'review', 'review-pr'];
+  const prompt = await write({ availableCommands: names.map((name) => ({ name, description: '' })) });
+  await prompt.type('/review');
+  await prompt.press('Enter');
+  expect([prompt.value(), prompt.sent.mock.calls.length, options()]).toEqual(['/review', 1, []]);
+  await prompt.type('-');
+  expect(options()).toEqual(['/review-pr']);
+  await prompt.type('pr');
+  expect([prompt.value(), prompt.chips()]).toEqual(['/review-pr ', ['/review-pr']]);
+  await prompt.set({ value: '' });
+  await prompt.type('/review');
+  await prompt.type(' it');
+  expect([prompt.value(), prompt.chips()]).toEqual(['/review it', ['/review']]);
+});
+
 it('passes keys to the open list, except with Shift or during a composition', async () => {
   const prompt = await write();
   await prompt.type('/');

@@ -57,6 +57,9 @@ function $chipLeadingCommand(commands: Commands): void {
   const token = COMMAND_TOKEN_REGEX.exec(text.getTextContent())?.[0];
   const command = token && findValidCommand(token, commands);
   if (!command) return;
+  // The user may still be typing the name of another command, such as "/review-pr".
+  const isStartOf = ({ name }: AvailableCommand) => name !== command.name && `/${name}`.startsWith(token);
+  if (getRootTextContent() === token && commands.some(isStartOf)) return;
   // The host wouldn't notice the added slash, and would send plain text although a command is shown.
   if (!token.startsWith('/') && $hasUpdateTag(CONTROLLED_VALUE_TAG)) return;
   const movesCaret = $caretOffset() <= token.length;

@@ -5,12 +5,19 @@ import { memo, useEffect, useLayoutEffect, useState } from 'react';
 import { SKILL_COMMAND_PREFIX } from '@/shared/utils/skillCommands';
 import type { InlineObjectActivation } from '../chips/InlineObjectNode';
 import { useChipActivation } from '../chips/useChipActivation';
-import { focusEditor } from '../promptText';
+import { focusEditor, getRootTextContent } from '../promptText';
 import { InlineObjectDropdown } from '../typeahead/InlineObjectDropdown';
 import { InlineTextTrigger } from '../typeahead/InlineTextTrigger';
 import type { Trigger } from '../typeahead/triggerMatch';
 import { $replaceCommandChip, createCommandNode, registerCommandChips } from './commandChips';
-import { detectCommandFromText, filterCommands, isSkillQuery, toCommandItem, type Commands } from './commandTokens';
+import {
+  detectCommandFromText,
+  filterCommands,
+  findValidCommand,
+  isSkillQuery,
+  toCommandItem,
+  type Commands,
+} from './commandTokens';
 
 const NO_COMMANDS: Commands = [];
 
@@ -25,11 +32,16 @@ export const CommandTriggerPlugin = memo(function CommandTriggerPlugin({
   commands = NO_COMMANDS,
   isLoading,
 }: CommandsProps & { isLoading?: boolean }) {
+  const [editor] = useLexicalComposerContext();
   return (
     <InlineTextTrigger
       label="Commands"
       trigger={COMMAND_TRIGGER}
-      resolve={(query) => filterCommands(commands, query).map(toCommandItem)}
+      resolve={(query) => {
+        // With a complete command, Enter sends the prompt.
+        const isComplete = findValidCommand(editor.getEditorState().read(getRootTextContent), commands) !== undefined;
+        return isComplete ? [] : filterCommands(commands, query).map(toCommandItem);
+      }}
       createNode={createCommandNode}
       isLoading={isLoading}
     />
