@@ -15,12 +15,10 @@ export function MiddleEllipsisText({ text }: { text: string }) {
   }
   const head = beginningOf(text, text.length - TAIL_CHARS);
   return (
-    <span {...USER_CONTENT} className="flex min-w-0">
-      <span className="shrink-1000000 truncate">{head}</span>
+    <span {...USER_CONTENT} dir="auto" className="flex min-w-0">
+      <span className="min-w-8 shrink-1000000 truncate">{head}</span>
       {/* If there isn't even room for this part, its start is cut off. */}
-      <span dir="rtl" className="overflow-hidden text-ellipsis whitespace-pre">
-        <bdi dir="ltr">{text.slice(head.length)}</bdi>
-      </span>
+      <span className="flex justify-end overflow-hidden whitespace-pre">{text.slice(head.length)}</span>
     </span>
   );
 }
