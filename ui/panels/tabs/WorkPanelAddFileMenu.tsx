@@ -20,11 +20,9 @@ export interface WorkPanelAddFileMenuProps {
   /** The session runs on another machine, so the files on this one aren't its own. */
   isRemote: boolean;
   /** Called with the id of the tab that the user has opened, except if the tab shows a file. */
-  onOpen(tabId: string | undefined): void;
+  onOpen(tabId: string): void;
   /** Called with the function that opens the file dialog. */
   onBrowse(browse: () => void): void;
-  /** Called as soon as the menu has disappeared. The menu itself reports that later, when letters may have arrived. */
-  onGone(): void;
 }
 
 /** The sessions with an open file dialog. Each can only have one at a time. */
@@ -54,16 +52,20 @@ function useProducedFiles(tabKey: string, query: string) {
   }, [timeline, artifacts, query]);
 }
 
-function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuProps, 'cwd' | 'onBrowse' | 'onGone'>) {
+function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuProps, 'cwd' | 'onBrowse'>) {
   const { changesTab, availableInstanceKinds, openChangesTab, openTab } = useWorkPanelStore((state) => state);
   const kinds: WorkTabKind[] = availableInstanceKinds.filter((kind) => kind !== 'remote-terminal' || isRemote);
   if (changesTab && !isRemote) kinds.unshift('changes');
+  /** It can only take the focus once the menu has disappeared, and then immediately, because the user may be typing. */
+  const opened = useRef<string>(undefined);
+  const reportOpened = useEffectEvent(() => opened.current && onOpen(opened.current));
+  useLayoutEffect(() => () => void reportOpened(), []);
   return kinds.map((kind) => {
     const Icon = TAB_ICONS[kind];
     return (
       <DropdownMenuItem
         key={kind}
-        onSelect={() => onOpen(kind === 'changes' ? openChangesTab(tabKey) : openTab(tabKey, kind))}
+        onSelect={() => (opened.current = kind === 'changes' ? openChangesTab(tabKey) : openTab(tabKey, kind))}
       >
         <Icon />
         {workTabLabel({ id: kind, kind })}
@@ -75,14 +77,12 @@ function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuPro
 const firstMenuRow = (menu: Element): HTMLElement | null =>
   menu.querySelector('[role="menuitem"]:not([data-disabled])');
 
-export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen, onBrowse, onGone }: WorkPanelAddFileMenuProps) {
+export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen, onBrowse }: WorkPanelAddFileMenuProps) {
   const store = useWorkPanelStoreApi();
   const searchRef = useRef<HTMLInputElement>(null);
   const [text, setText] = useState('');
   const query = text.trim().toLowerCase();
   const files = useProducedFiles(tabKey, query);
-  const gone = useEffectEvent(onGone);
-  useLayoutEffect(() => () => gone(), []);
   if (isRemote) return <InstanceRows tabKey={tabKey} isRemote onOpen={onOpen} />;
 
   const onKeyDownCapture = (event: KeyboardEvent) => {

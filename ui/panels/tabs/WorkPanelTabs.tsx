@@ -44,7 +44,7 @@ function showsStart(strip: Element, tab: Element): boolean {
   return left <= start && start < right;
 }
 
-interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen' | 'onBrowse' | 'onGone'> {
+interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen' | 'onBrowse'> {
   tabs: WorkPanelSessionTabs;
   /** Called when the user has opened or selected the tab. */
   onPick(tabId: string): void;
@@ -79,12 +79,6 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
 
   /** The file dialog returns the focus to where it was, so it only opens once the menu has returned the focus. */
   const browse = useRef<() => void>(undefined);
-  /** The tab that the user has opened in the menu. It can only take the focus once the menu has disappeared. */
-  const opened = useRef<string>(undefined);
-  const onMenuGone = () => {
-    if (opened.current) onPick(opened.current);
-    opened.current = undefined;
-  };
   const tabBefore = useRef<string>(undefined);
   const onMenuClosed = (event: Event) => {
     event.preventDefault();
@@ -152,12 +146,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
           onCloseAutoFocus={onMenuClosed}
           className="w-64 max-w-[min(24rem,100vw-2rem)]"
         >
-          <WorkPanelAddFileMenu
-            {...menu}
-            onOpen={(tabId) => (opened.current = tabId)}
-            onBrowse={(open) => (browse.current = open)}
-            onGone={onMenuGone}
-          />
+          <WorkPanelAddFileMenu {...menu} onOpen={onPick} onBrowse={(open) => (browse.current = open)} />
         </DropdownMenuContent>
       </DropdownMenu>
     </div>
