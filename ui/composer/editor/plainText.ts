@@ -54,10 +54,9 @@ function $deleteLetterWithSigns(): boolean {
   const selection = $getSelection();
   if (!$isRangeSelection(selection) || !selection.isCollapsed() || selection.anchor.type !== 'text') return false;
   const { key, offset } = selection.anchor;
-  const letter =
-    letters.segment(selection.anchor.getNode().getTextContent().slice(offset)).containing(0)?.segment ?? '';
-  if (letter.length < 2) return false;
-  selection.focus.set(key, offset + letter.length, 'text');
+  const [letter] = letters.segment(selection.anchor.getNode().getTextContent().slice(offset));
+  if (!letter || letter.segment.length < 2) return false;
+  selection.focus.set(key, offset + letter.segment.length, 'text');
   selection.removeText();
   return true;
 }
