@@ -38,7 +38,7 @@ export const ChangesDiffBody = (props: ChangesDiffBodyProps) => (
 );
 
 /** In prose, a line is a whole paragraph. */
-const isProse = (path: string): boolean => /\.(md|markdown|txt)$/i.test(path);
+const isProse = (path: string): boolean => /\.(md|markdown|txt|tex|rst|adoc)$/i.test(path);
 
 /** Uses the same rule as git. */
 const isBinary = (text: string): boolean => text.slice(0, 8000).includes('\0');
