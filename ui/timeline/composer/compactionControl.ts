@@ -36,7 +36,7 @@ function resolveCompactionControl(facts: CompactionFacts): CompactionControl {
  */
 function returnInstructions(store: ModeSessionStore, sessionId: string, instructions: string | undefined): void {
   const { sessions, setDraft } = store.getState();
-  if (instructions && sessions[sessionId]?.draft === '')
+  if (instructions && sessions[sessionId]?.draft.trim() === '')
     setDraft(sessionId, `${COMPACT_COMMAND_TOKEN} ${instructions}`);
 }
 

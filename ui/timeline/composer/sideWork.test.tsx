@@ -79,7 +79,7 @@ it.each([
 
 it.each([
   { reply: { status: 'failed' }, typed: '', draft: '/compact keep names' },
-  { reply: new Error('Gone'), typed: '', draft: '/compact keep names' },
+  { reply: new Error('Gone'), typed: '\n', draft: '/compact keep names' },
   { reply: { status: 'failed' }, typed: 'Next', draft: 'Next' },
   { reply: { status: 'cancelled' }, typed: '', draft: '' },
 ])('leaves "$draft" in the composer after $reply', async ({ reply, typed, draft }) => {
