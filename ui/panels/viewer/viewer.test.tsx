@@ -29,7 +29,6 @@ vi.mock('../editor/CodeViewer', async () => {
 });
 vi.mock('@/ui/foundation/toast');
 vi.mock('sonner');
-vi.mock('../editor/languages', () => ({ detectLanguage: () => 'typescript' }));
 
 const text = (content: string) => ({
   path: '',
@@ -102,19 +101,19 @@ it('says why a file cannot be shown, and shows it again when it is back', async 
 it('reveals lines only in the latest text, in the tab of the session that requested them', async () => {
   const revealed = () => document.querySelector('[data-revealed]')?.textContent;
   fsReadFile.mockResolvedValue(answer(text('old 1\nold 2')));
-  const { rerender } = render(tab('a.ts'));
+  const { rerender } = render(tab('a.php'));
   await screen.findByText(/old/);
-  rerender(tab('a.ts', { inactive: true }));
-  act(() => useFileRevealStore.getState().request('other', 'a.ts', { start: 1 }));
-  act(() => useFileRevealStore.getState().request('s', 'a.ts', { start: 2 }));
+  rerender(tab('a.php', { inactive: true }));
+  act(() => useFileRevealStore.getState().request('other', 'a.php', { start: 1 }));
+  act(() => useFileRevealStore.getState().request('s', 'a.php', { start: 2 }));
   expect(revealed()).toBeUndefined();
 
   let read = (_reply: unknown): void => {};
   fsReadFile.mockReturnValue(new Promise((resolve) => (read = resolve)));
-  rerender(tab('a.ts'));
+  rerender(tab('a.php'));
   expect([screen.getByText(/old/).textContent, revealed()]).toEqual(['old 1\nold 2', undefined]);
   await act(async () => read(answer(text('new 1\nnew 2'))));
-  await expect.poll(() => Object.keys(useFileRevealStore.getState().pending)).toEqual(['other:a.ts']);
+  await expect.poll(() => Object.keys(useFileRevealStore.getState().pending)).toEqual(['other:a.php']);
   expect(screen.getByText(/new/)).toBeTruthy();
 });
 
