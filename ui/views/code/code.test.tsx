@@ -190,6 +190,10 @@ it('shows the first five sessions of a project and the active one, and the other
   await open('s6');
   await click('Show less');
   expect(sections()[1]).toEqual(['shop', 's6', 's0', 's1', 's2', 's3']);
+  // A double click on "s1" moves the rows, so its second half hits the next one.
+  await open('s1');
+  fireEvent.click(screen.getByTitle('s2'), { detail: 2 });
+  expect([active(), sections()[1]]).toEqual(['s1', ['shop', 's0', 's1', 's2', 's3', 's4']]);
   await click('See 3 more');
   await click('Collapse shop');
   expect(callsOf('setUiState')).toEqual([['sidebar', { collapsedSections: { 'code:project-shop': true } }]]);

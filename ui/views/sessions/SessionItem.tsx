@@ -96,7 +96,8 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         aria-current={active || undefined}
         title={title}
         {...rowStopProps(isStop)}
-        onClick={() => onSelect(session)}
+        // Choosing a session can move the rows, so the rest of a double click could hit another one.
+        onClick={({ detail }) => detail <= 1 && onSelect(session)}
         className={cn(ROW_TITLE_CLASS, 'flex items-center gap-2')}
       >
         <SessionStatusIndicator session={session} />
