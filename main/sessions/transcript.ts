@@ -1,6 +1,6 @@
 // Turns a conversation, stored or rebuilt from an agent's log, into the items that the page shows.
 import { withoutThoughtHeading } from '@/shared/tools/toolContent';
-import { isModelChoice, resolveToolName } from '@/shared/tools/toolNames';
+import { isModelChoice, ownToolName, resolveToolName } from '@/shared/tools/toolNames';
 import { REPLY_DETAILS } from '@/shared/types/storedMessages';
 import type {
   AssistantTranscriptItem,
@@ -124,6 +124,7 @@ function toToolItem(
     type: 'tool',
     id,
     name: resolveToolName(name),
+    ownName: ownToolName(name),
     args,
     result: name === 'think' ? withoutThoughtHeading(result) : result,
   };

@@ -108,6 +108,10 @@ export function permissionToolName({ name, kind, title }: { name?: unknown; kind
   return known === 'other' && isUnlisted(title) ? title : known;
 }
 
+/** What the card of a call says instead of "Tool". Undefined if the tool is in the table. */
+export const ownToolName = (name: unknown): string | undefined =>
+  isUnlisted(name) ? permissionToolName({ name }) : undefined;
+
 export const TODO_TOOLS = [
   'create_todos',
   'update_todos',

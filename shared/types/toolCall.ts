@@ -26,6 +26,8 @@ export interface ToolDiff {
 
 export interface ToolCall {
   name: string;
+  /** What the tool calls itself, if its `name` is "other". */
+  ownName?: string;
   args: Record<string, unknown>;
   /** The tool's output, as text. */
   content?: string;
@@ -47,6 +49,7 @@ export const locationsSchema = usableItems(openRecord({ path: z.string(), line: 
 /** Schemas for reading each field from a stored session. */
 export const TOOL_CALL_SHAPE = {
   name: z.string().catch('other'),
+  ownName: optionalText,
   args: anyRecord.catch(() => ({})),
   content: optionalText,
   locations: ifUsable(locationsSchema),

@@ -13,6 +13,7 @@ const { start } = useChats();
 const CALL: Required<ChatToolCall> = {
   id: 'call-$N',
   name: 'read',
+  ownName: 'mine',
   args: {},
   locations: [{ path: 'a.ts', line: 1 }],
   durationMs: 1,

@@ -43,6 +43,7 @@ it.each([
 it.each([
   [call('bash', {}, { status: 'pending' }), 'Running command'],
   [call('bash', {}, { status: 'error' }), 'Run command'],
+  [call('other', {}, { ownName: 'delete_repository' }), 'delete_repository'],
   [call('create_todos', { todos: [1] }), 'Created 1 task'],
   [call('create_todos', { todos: [] }, { status: 'running' }), 'Creating tasks'],
   [call('create_todos', { todos: 'no list' }), 'Create TODOs'],

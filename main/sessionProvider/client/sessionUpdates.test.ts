@@ -119,12 +119,14 @@ it('sends at most two pending tool updates per time window, and drops them when 
 
 describe('tool calls', () => {
   it.each([
-    [{ name: null, kind: 'edit' }, 'edit', undefined],
-    [{ title: 'Agent', kind: 'other' }, 'subagent', 'subagent'],
-    [{ name: 'frobnicate' }, 'other', undefined],
-    [{ title: 'Still running the tests' }, 'other', undefined],
-  ])('names %o %s, and %s in an update', (call, name, updateName) => {
-    expect([toolCallParams(call).name, toolCallUpdateParams(call).name]).toEqual([name, updateName]);
+    [{ name: null, kind: 'edit' }, 'edit', undefined, undefined],
+    [{ title: 'Agent', kind: 'other' }, 'subagent', 'subagent', undefined],
+    [{ name: 'delete_repository' }, 'other', undefined, 'delete_repository'],
+    [{ name: 'Read' }, 'other', undefined, 'Read (MCP)'],
+    [{ title: 'Still running the tests' }, 'other', undefined, undefined],
+  ])('names %o %s, and %s in an update', (call, name, updateName, ownName) => {
+    const params = toolCallParams(call);
+    expect([params.name, toolCallUpdateParams(call).name, params.ownName]).toEqual([name, updateName, ownName]);
   });
 
   it('include their content and everything else that the window shows', () => {

@@ -2,7 +2,7 @@
 import { type BackgroundWaitCommand, readSubagentSessionLink } from '@/shared/acp/content';
 import { TOOL_CALL_STATUSES } from '@/shared/acp/protocol';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
-import { toolNameOf } from '@/shared/tools/toolNames';
+import { ownToolName, toolNameOf } from '@/shared/tools/toolNames';
 import { type ToolCall, toolCallFields, type ToolCallLocation } from '@/shared/types/toolCall';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { JsonRecord, ToolCallParams } from '../types';
@@ -33,6 +33,7 @@ function sharedParams(call: JsonRecord): ToolCallParams {
   const meta = isRecord(call._meta) ? call._meta : {};
   const { text, diffs } = extractToolCallParts(call.content);
   const fields: { [Field in ReportedField]: ToolCall[Field] | undefined } = {
+    ownName: ownToolName(call.name),
     content: text,
     locations: Array.isArray(call.locations) ? (call.locations as ToolCallLocation[]) : undefined,
     diffs: diffs.length > 0 ? diffs : undefined,

@@ -4,7 +4,7 @@ import { readSubagentSessionLink } from '@/shared/acp/content';
 import { SESSION_UPDATE, type SessionUpdateKind } from '@/shared/acp/protocol';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
-import { toolNameOf } from '@/shared/tools/toolNames';
+import { ownToolName, toolNameOf } from '@/shared/tools/toolNames';
 import type { ToolCallLocation } from '@/shared/types/toolCall';
 import type { TodoItem, TranscriptItem } from '@/shared/types/transcript';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
@@ -161,6 +161,7 @@ export class SubagentConversation {
       content: text,
       diffs: diffs.length > 0 ? diffs : undefined,
       subagentSessionId: readSubagentSessionLink(update.content) ?? call.subagentSessionId,
+      ownName: ownToolName(row.toolName),
     } satisfies Record<ShownField, unknown>;
   }
 

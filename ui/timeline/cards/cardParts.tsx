@@ -7,7 +7,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import type { ToolCallState } from '@/ui/foundation/session/types';
-import { toolTitle } from './toolVerbs';
+import { type TitledCall, toolTitle } from './toolVerbs';
 
 export interface WorkCardProps {
   /** Animates the card when it appears. Only the first value counts. */
@@ -22,7 +22,7 @@ export function ToolCallShell({ animate = false, children }: { animate?: boolean
   return <div className={cn('flex min-w-0 flex-col', enters && 'animate-rise-in')}>{children}</div>;
 }
 
-export function ToolCallTitle({ call }: { call: Pick<ToolCallState, 'name' | 'status' | 'args'> }) {
+export function ToolCallTitle({ call }: { call: TitledCall }) {
   const isWorking = call.status === 'pending' || call.status === 'running';
   return (
     <>

@@ -15,8 +15,10 @@ function toolVerb(name: string, status: ToolStateStatus): string {
   return status === 'done' ? done : running;
 }
 
-export const toolTitle = ({ name, status, args }: Pick<ToolCallState, 'name' | 'status' | 'args'>): string =>
-  isTodoToolName(name) ? todoToolTitle(name, status, args) : toolVerb(name, status);
+export type TitledCall = Pick<ToolCallState, 'name' | 'ownName' | 'status' | 'args'>;
+
+export const toolTitle = ({ name, ownName, status, args }: TitledCall): string =>
+  isTodoToolName(name) ? todoToolTitle(name, status, args) : (ownName ?? toolVerb(name, status));
 
 /**
  * What the agent is about to do. Only for the few tools whose input is so long that the agent needs a while to write
