@@ -120,17 +120,22 @@ it('has no address, title or history at first, and then always reports the curre
   await expect.poll(() => view.getTitle()).toBe('B');
 });
 
-it('asks before the page opens another document, and opens no window', async () => {
+it('asks before the page opens another document, and opens no window or program', async () => {
   await load(`${web}/a`, 'A');
   const reported = record(view);
   view.on('will-navigate', (event) => event.preventDefault());
   await run('document.links[0].click()');
   await expect.poll(() => reported).toEqual([`will-navigate ${web}/b`]);
-  await run('window.open("/window"); window.open("mailto:a@b.example")');
+  await run('window.open("/window"); window.open("mailto:a@b.example"); location.href = "tel:123"');
   await run('document.links[0].dispatchEvent(new MouseEvent("click", { ctrlKey: true, cancelable: true }))');
   await expect
     .poll(() => reported.slice(1))
-    .toEqual([`new-window ${web}/window`, 'new-window mailto:a@b.example', `new-window ${web}/b`]);
+    .toEqual([
+      `new-window ${web}/window`,
+      'new-window mailto:a@b.example',
+      'new-window tel:123',
+      `new-window ${web}/b`,
+    ]);
   // The page still exists, and has not requested anything.
   await expect(run('document.title')).resolves.toBe('A');
   expect(asked.filter((url) => url !== '/favicon.ico')).toEqual(['/a']);

@@ -67,6 +67,22 @@ function refuseHugeAddresses(): void {
   });
 }
 
+/** The addresses that a browser shows itself. Others, such as `tel:123`, are for another program. */
+const PAGE_ADDRESS = /^(https?|about|blob|data|file):/;
+
+/**
+ * The browser would ask whether to start the program, in a dialog that nobody can see and that blocks all input for good.
+ * So the address is treated like that of a new window, which the application may open outside.
+ */
+function openProgramsOutside(): void {
+  window.navigation?.addEventListener('navigate', (event) => {
+    const { url } = event.destination;
+    if (PAGE_ADDRESS.test(url)) return;
+    event.preventDefault();
+    window.open(url);
+  });
+}
+
 /**
  * Reports when the Tab key moves past the last or first element of the page, so that the focus can move on to the
  * window.
@@ -130,6 +146,7 @@ if (window === window.top) {
   watchTitle();
   refuseHugeAddresses();
 }
+openProgramsOutside();
 watchLeaving();
 watchFirstFocus();
 watchPointer((cursor) => tell('cursor', cursor));
