@@ -80,6 +80,10 @@ export const viewArguments = (scaleFactor: number): string[] => [
   // Screen sharing asks for permission in a dialog that nobody can see, and the page receives no input until it is
   // answered.
   '--disable-blink-features=GetDisplayMedia',
-  // Don't load pages in advance, and don't start a process for the menu of the address bar.
-  disableFeatures('Prerender2', 'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'),
+  disableFeatures(
+    // The same goes for accounts of other sites, identity documents and payments.
+    ...['FedCm', 'WebIdentityDigitalCredentials', 'WebPayments'],
+    // Don't load pages in advance, and don't start a process for the menu of the address bar.
+    ...['Prerender2', 'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'],
+  ),
 ];

@@ -157,3 +157,9 @@ it('opens nothing if the page reacts late and the user has moved on', async () =
   await expect.poll(() => inside(`fruit.matches(':open')`)).toBe(false);
   expect(await shown()).toBe(0);
 });
+
+it('lacks the features that would ask the user in a dialog of the invisible browser', async () => {
+  const names = ['PaymentRequest', 'IdentityCredential', 'DigitalCredential'];
+  expect(await inside(`${JSON.stringify(names)}.filter((name) => name in window)`)).toEqual([]);
+  expect(await inside(`'getDisplayMedia' in navigator.mediaDevices`)).toBe(false);
+});
