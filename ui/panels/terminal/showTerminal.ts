@@ -132,10 +132,11 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
       });
     });
     terminal.write(RESET + text, () => {
-      restoreSize();
-      terminal.options.disableStdin = false;
+      // Right after its size has changed, the widget would scroll to a wrong line.
       const readLine = readLines.get(ptyKey);
       if (readLine !== undefined) terminal.scrollToLine(readLine);
+      restoreSize();
+      terminal.options.disableStdin = false;
       if (hasEnded()) terminal.write(MOUSE_AND_FOCUS_REPORTS_OFF);
     });
   };
