@@ -11,6 +11,8 @@ export const EDITOR_OPTIONS = {
   scrollBeyondLastLine: false,
   renderLineHighlight: 'none',
   hideCursorInOverviewRuler: true,
+  // Otherwise, text that is pasted into an e-mail keeps the theme's colours, and may stand on a black background.
+  copyWithSyntaxHighlighting: false,
   folding: false,
   glyphMargin: false,
   lineNumbersMinChars: 4,
