@@ -19,8 +19,8 @@ const sortBy = (name: string) => fireEvent.click(screen.getByRole('button', { na
 const sortedColumns = () => screen.getAllByRole('columnheader').map((header) => header.getAttribute('aria-sort'));
 
 it('recognises numbers in different notations', () => {
-  const numbers = ['$1,200.50', '31 €', '12 %', '1\u00a0000', '-.5e1', '0x1F', "1'200.50", '−1.204,50 €'];
-  expect(numbers.map((text) => parseNumeric(text))).toEqual([1200.5, 31, 12, 1000, -5, 31, 1200.5, -1204.5]);
+  const numbers = ['$1,200.50', '31 €', '12 %', '1\u00a0000', '-.5e1', '0x1F', "1'200.50", '−1.204,50 €', 'R$ 9,90'];
+  expect(numbers.map((text) => parseNumeric(text))).toEqual([1200.5, 31, 12, 1000, -5, 31, 1200.5, -1204.5, 9.9]);
   const texts = ['', ' $ ', '(5)', 'N/A', '1.2.3', 'Infinity', '1e999', "6'2"];
   expect(texts.filter((text) => parseNumeric(text) !== undefined)).toEqual([]);
 });

@@ -6,8 +6,12 @@ const COMPARE_TEXT_LIMIT = 8192;
 
 const collator = new Intl.Collator();
 
-/** Also without the apostrophes of Swiss amounts, such as 1'204.50, and with an ordinary minus sign. */
-const withoutUnits = (text: string): string => text.replace(/[\p{Sc}%\s]+|['’](?=\d{3})/gu, '').replace('−', '-');
+/**
+ * Also without the letters of currencies such as R$ and the apostrophes of Swiss amounts, such as 1'204.50, and with an
+ * ordinary minus sign.
+ */
+const withoutUnits = (text: string): string =>
+  text.replace(/\p{Lu}{0,3}\p{Sc}|[%\s]+|['’](?=\d{3})/gu, '').replace('−', '-');
 
 /**
  * Finds the decimal mark of "12,50", "0.125" and "1,204.50". In "1,204" and "1.204", the mark may also separate
