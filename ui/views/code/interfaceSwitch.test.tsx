@@ -22,8 +22,8 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-function show(codeMode: CodeMode, fields: Partial<SessionMeta> = {}) {
-  const session = { id: 's', projectId: 'p', scope: 'code', codeMode, ...fields } as SessionMeta;
+function show(codeMode: CodeMode, acpSessionId?: string) {
+  const session = { id: 's', projectId: 'p', scope: 'code', codeMode, acpSessionId } as SessionMeta;
   useSessionDataStore.setState({ sessions: [session] });
   answers.updateSession ??= (_project: string, _id: string, patch: object) => ({ ...session, ...patch });
   const stored = () => useSessionDataStore.getState().sessions[0]!;
@@ -76,9 +76,16 @@ it('asks before it leaves the terminal, and shows the chat once the terminal has
 });
 
 it('asks before it ends a background command', () => {
-  const { now } = show('chat', { status: 'in-progress' });
+  const { now } = show('chat');
+  const { applyEvent } = streamStoreForScope('code').getState();
+  act(() => {
+    applyEvent({ type: 'streamStart', sessionId: 's' });
+    applyEvent({ type: 'toolCall', sessionId: 's', toolCallId: 'c', name: 'bash', handoff: true });
+    applyEvent({ type: 'agentDone', sessionId: 's', aborted: false });
+  });
   act(() => now().request('cli'));
   expect([now().unconfirmed, taken()]).toEqual(['cli', []]);
+  act(() => applyEvent({ type: 'toolCallResult', sessionId: 's', toolCallId: 'c', success: true }));
 });
 
 it('clears the error of a prompt that the terminal has refused', async () => {
@@ -103,13 +110,13 @@ it.each<CodeMode>(['cli', 'chat'])('keeps the current interface if the switch to
 });
 
 it('ends the other interface if it still uses the conversation', async () => {
-  const terminal = show('cli', { acpSessionId: 'known' });
+  const terminal = show('cli', 'known');
   expect(terminal.now().isWaiting).toBe(true);
   await waitFor(() => expect(terminal.now().isBusy).toBe(false));
   expect(taken()).toEqual(['cancelAcpSession', 'invalidateAcpSession']);
 
   answers.ptyList = () => ['cli:s'];
-  const chat = show('chat', { acpSessionId: 'known' });
+  const chat = show('chat', 'known');
   await waitFor(() => expect(taken()).toContain('requestTabState'));
   await waitFor(() => expect(chat.now().isBusy).toBe(false));
 });

@@ -7,6 +7,7 @@ import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { isTurnLive, updateKnownSession } from '@/ui/foundation/session/sessionRecord';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
+import { runningBackgroundTasks } from '@/ui/foundation/session/toolCallEvents';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { showToast } from '@/ui/foundation/toast';
 import { hasCompactionActivity } from '@/ui/timeline/composer/routeComposerAction';
@@ -125,10 +126,10 @@ export function useInterfaceSwitch(session: SessionMeta): InterfaceSwitch {
     unconfirmed,
     request(to) {
       if (to === codeMode || handoff) return;
-      const live = codeStore().getState().sessions[id];
-      // Between turns, the agent may be running commands in the background.
-      const isWorking = (live && isTurnLive(live)) || hasCompactionActivity(live) || session.status === 'in-progress';
-      if (to === 'chat' || isWorking) setUnconfirmed(to);
+      const state = codeStore().getState();
+      const live = state.sessions[id];
+      const isWorking = (live && isTurnLive(live)) || hasCompactionActivity(live);
+      if (to === 'chat' || isWorking || runningBackgroundTasks(state, id).length > 0) setUnconfirmed(to);
       else void perform(to);
     },
     confirm() {
