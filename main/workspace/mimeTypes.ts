@@ -54,13 +54,26 @@ function decodeAs(encoding: TextEncoding, bytes: Buffer): string {
 /** At the start of a web page, an XML file or a script. */
 const SAYS_UTF8 = /(?:charset|coding)\W{1,3}utf-?8/i;
 
+/** Lines that haven't changed keep their bytes, also those that are damaged or in another encoding. */
+function encodeAsUtf8(text: string, old: Buffer): Buffer {
+  if (isUtf8(old)) return Buffer.from(text);
+  const known = new Map<string, string>();
+  for (const line of old.toString('latin1').split('\n')) {
+    const read = Buffer.from(line, 'latin1').toString();
+    // Different lines can look alike, and then nobody knows which of them is left.
+    known.set(read, (known.get(read) ?? line) === line ? line : Buffer.from(read).toString('latin1'));
+  }
+  const lines = text.split('\n').map((line) => known.get(line) ?? Buffer.from(line).toString('latin1'));
+  return Buffer.from(lines.join('\n'), 'latin1');
+}
+
 /**
  * Encodes the new text of a file in the encoding in which `decodeText` reads the old one. Windows-1252 has a character
  * for every byte, so what doesn't change keeps its bytes, even if they are Shift-JIS or another unknown encoding.
  */
 export function encodeText(text: string, old: Buffer): Buffer {
   const encoding = guessEncoding(old) ?? 'utf-8';
-  if (encoding === 'utf-8') return Buffer.from(text);
+  if (encoding === 'utf-8') return encodeAsUtf8(text, old);
   if (SAYS_UTF8.test(text.slice(0, 1024))) {
     throw new Error("The text says that it is in UTF-8, but this file isn't. Convert the file first, then write it.");
   }

@@ -165,6 +165,11 @@ describe('files', () => {
   it.each([
     ['Shift-JIS', (text: string) => Buffer.concat([Buffer.from('8be08a7a', 'hex'), Buffer.from(text)])],
     ['UTF-16', (text: string) => Buffer.from(`\uFEFF金額${text}`, 'utf16le')],
+    [
+      'UTF-8 with a wrong byte',
+      (text: string) =>
+        Buffer.concat([Buffer.from('Größe für J'), Buffer.from([0xf6]), Buffer.from(`rg\n金額${text}`)]),
+    ],
   ])('leaves a file in %s as it is, except for what the agent changes', async (_, encode) => {
     const file = path.join(cwd, 'old.c');
     writeFileSync(file, encode(' = 1'));
