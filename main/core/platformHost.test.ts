@@ -48,6 +48,25 @@ it('does not wait for a pipe or read a device', async () => {
   await files.writeFile('/dev/null', Buffer.from('a'));
 });
 
+it('replaces the content of a file, but not if the disk is full', async () => {
+  const { fs: files } = new PlatformHost({} as never);
+  const file = path.join(dir(), 'notes');
+  const write = async (text: string) => {
+    await files.writeFile(file, Buffer.from(text));
+    return fs.readFileSync(file, 'utf8');
+  };
+  expect([await write('old'), await write('longer'), await write('new')]).toEqual(['old', 'longer', 'new']);
+  const handle = await fs.promises.open(file);
+  const full = vi.spyOn(Object.getPrototypeOf(handle), 'write').mockImplementationOnce(async () => {
+    fs.appendFileSync(file, 'the part that still fits');
+    throw new Error('ENOSPC');
+  });
+  await expect(write('changed and longer')).rejects.toThrow('ENOSPC');
+  full.mockRestore();
+  await handle.close();
+  expect(fs.readFileSync(file, 'utf8')).toBe('new');
+});
+
 it('returns paths below the folders that the environment specifies', () => {
   vi.stubEnv('HOME', dir());
   vi.stubEnv('VEXEL_DESKTOP_CONFIG_DIR', '');

@@ -10,7 +10,7 @@ import { readRegularFile, withRegularFile } from './openFile';
 import { openLink } from './openLink';
 import { desktopPaths } from './paths';
 
-const { O_CREAT, O_TRUNC, O_WRONLY } = fs.constants;
+const { O_CREAT, O_WRONLY } = fs.constants;
 
 export interface PlatformStore {
   get(key: string): unknown;
@@ -50,8 +50,20 @@ export class PlatformHost {
   readonly fs = {
     /** If `length` is given, reads at most that many bytes from the start. */
     readFile: (file: string, length?: number): Promise<Uint8Array> => readRegularFile(file, length),
+    /** First writes what is longer than the old content, so that a full disk leaves the file as it was. */
     writeFile: (file: string, bytes: Uint8Array): Promise<void> =>
-      withRegularFile(file, O_WRONLY | O_CREAT | O_TRUNC, (handle) => handle.writeFile(bytes)),
+      withRegularFile(file, O_WRONLY | O_CREAT, async (handle) => {
+        const { size } = await handle.stat();
+        try {
+          for (let end = size; end < bytes.length;)
+            end += (await handle.write(bytes, end, undefined, end)).bytesWritten;
+        } catch (error) {
+          await handle.truncate(size);
+          throw error;
+        }
+        await handle.writeFile(bytes.subarray(0, size));
+        if (bytes.length < size) await handle.truncate(bytes.length);
+      }),
     stat: async (file: string): Promise<FileFacts> => {
       const stats = await fs.stat(file);
       return { type: stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'other', size: stats.size };
