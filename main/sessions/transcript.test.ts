@@ -36,9 +36,13 @@ describe('items', () => {
       {
         role: 'assistant',
         content: null,
-        tool_calls: [{ id: 'c1', name: 'bash', args: { command: 'ls' }, locations, durationMs: 7 }],
+        tool_calls: [
+          { id: 'c1', name: 'bash', args: { command: 'ls' }, locations, durationMs: 7 },
+          { id: 'c3', name: 'other', ownName: 'delete_repository', args: {} },
+        ],
       },
       tool('c1', { success: true }),
+      tool('c3', { name: 'other' }),
       tool('', {}),
       piece('two'),
       decision,
@@ -59,6 +63,7 @@ describe('items', () => {
         locations,
         durationMs: 7,
       },
+      { type: 'tool', id: 'c3', name: 'other', ownName: 'delete_repository', args: {}, result: 'out' },
       decision,
       { type: 'assistant', content: 'three', messageId: 'm' },
       { type: 'tool', id: 'c2', name: 'subagent', args: {}, result: 'out' },

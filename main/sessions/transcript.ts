@@ -124,7 +124,7 @@ function toToolItem(
     type: 'tool',
     id,
     name: resolveToolName(name),
-    ownName: ownToolName(name),
+    ownName: ownToolName(name) ?? call?.ownName,
     args,
     result: name === 'think' ? withoutThoughtHeading(result) : result,
   };
