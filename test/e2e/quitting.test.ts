@@ -148,6 +148,8 @@ it('restores prompts that were sent or queued while their sessions could not be 
   await beginChats(page, 'Quiet', 'Busy');
   await send(page, 'Wait');
   await expect.poll(() => app.prompts()).toContain('Wait');
+  // A chat can't be opened until everything about its last turn is stored.
+  await expect.poll(() => app.sessions().find(({ title }) => title === 'Quiet')?.status).toBe('review');
   writeFileSync(slowDisk, '');
   await send(page, 'Mind the gap');
   await page.getByText('1 queued').waitFor();
