@@ -118,13 +118,16 @@ describe('values and their order', () => {
     const browser = await test.attach();
     const [context] = browser.contexts();
     const session = await context!.newCDPSession(context!.pages()[0]!);
-    for (let at = 0; at < 600; at += 1) window.page.send('output', `${at}`.padEnd(200_000));
-    window.page.send('output', 'end');
-    await inPage(`new Promise((done) => {
-      bridge.subscribe('output', (value) => { if (value === 'end') done(); });
-    })`);
-    const { usedSize } = await session.send('Runtime.getHeapUsage');
-    expect(usedSize).toBeLessThan(100_000_000);
+    const heapAfterOutput = async () => {
+      for (let at = 0; at < 600; at += 1) window.page.send('output', `${at}`.padEnd(200_000));
+      window.page.send('output', 'end');
+      await inPage(`new Promise((done) => {
+        bridge.subscribe('output', (value) => { if (value === 'end') done(); });
+      })`);
+      return (await session.send('Runtime.getHeapUsage')).usedSize;
+    };
+    // The browser may free the memory only while it processes the next output. Memory that it keeps would grow each time.
+    await expect.poll(heapAfterOutput).toBeLessThan(100_000_000);
     await browser.close();
   });
 
