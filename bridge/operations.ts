@@ -193,8 +193,12 @@ export interface Operations {
   searchFiles(query: string, cwd?: string): string[];
   readFileForAttachment(sessionId: string, path: string, startLine?: number, endLine?: number): FileAttachment;
   readImageForAttachment(sessionId: string, path: string): FileAttachment;
-  stageImageAttachment(bytes: Uint8Array, name: string, mimeType?: string): { blobId: string; mimeType: string };
-  stageFileAttachment(bytes: Uint8Array, name: string): FileAttachment;
+  stageImageAttachment(
+    bytes: Uint8Array<ArrayBuffer>,
+    name: string,
+    mimeType?: string,
+  ): { blobId: string; mimeType: string };
+  stageFileAttachment(bytes: Uint8Array<ArrayBuffer>, name: string): FileAttachment;
   pickFiles(defaultPath?: string): string[];
   pickDirectory(): string | null;
 
@@ -365,7 +369,7 @@ export interface Operations {
    * Forwards an envelope of the page's crash-report client, which may be compressed with gzip. Returns the HTTP status
    * of the service, or 0 if it didn't answer.
    */
-  sendCrashEnvelope(envelope: Uint8Array): number;
+  sendCrashEnvelope(envelope: Uint8Array<ArrayBuffer>): number;
   /** Also added to the main process's crash reports. Null removes the context. */
   setSentryContext(key: string, context: Record<string, unknown> | null): void;
   readLogDirFiles(): LogFile[];
@@ -401,22 +405,27 @@ export const channelOf = (operation: OperationName): string => CHANNELS[operatio
 
 type Arguments<O extends OperationName> = Parameters<Operations[O]>;
 
-/**
- * Puts the arguments into a record under these names, in order. There must be a name for each argument. Omitted
- * arguments remain as keys without a value.
- */
+/** The arguments under their names. Omitted arguments are keys without a value. */
+type Named<Args extends unknown[], Keys extends { [Index in keyof Args]-?: string }> = {
+  [Index in Exclude<keyof Args, keyof unknown[]> as Keys[Index]]: Args[Index];
+};
+
+/** Puts the arguments into a record under these names, in order. There must be a name for each argument. */
 const named =
-  <Args extends unknown[]>(...keys: { [Index in keyof NoInfer<Args>]-?: string }) =>
+  <Args extends unknown[], const Keys extends { [Index in keyof NoInfer<Args>]-?: string }>(...keys: Keys) =>
   (...args: Args) =>
-    Object.fromEntries(keys.map((key, index) => [key, args[index]]));
+    Object.fromEntries(keys.map((key, index) => [key, args[index]])) as Named<Args, Keys>;
 
 const nothing = () => undefined;
-const itself = <Input>(input: Input) => input;
+const itself =
+  <Input>() =>
+  (input: Input) =>
+    input;
 
 type Payload<O extends OperationName> = Arguments<O> extends [] ? undefined : object;
 
 /** Converts the arguments of each operation into the payload for its channel. */
-export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payload<O> } = {
+export const PAYLOADS = {
   ping: nothing,
   toggleFullscreen: nothing,
   isFullScreen: nothing,
@@ -446,8 +455,8 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   renameSession: named('sessionId', 'title'),
   openSession: named('sessionId'),
   command: named('command', 'args'),
-  keepUnsent: itself,
-  addStoredDraft: itself,
+  keepUnsent: itself(),
+  addStoredDraft: itself(),
   readUnsent: nothing,
   requestTabState: named('scope'),
   readEarlierMessages: named('earlierId'),
@@ -465,8 +474,8 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   readHarnessSessionJsonl: named('sessionId'),
   readSubagentTranscript: named('path'),
   subagentTranscriptVersion: named('path'),
-  createSession: itself,
-  createAndOpenSession: itself,
+  createSession: itself(),
+  createAndOpenSession: itself(),
   updateSession: named('projectId', 'id', 'patch'),
   updateQueuedMessages: named('sessionId', 'queuedMessages'),
   deleteSession: (projectId, id, opts) => ({ projectId, id, ...opts }),
@@ -477,7 +486,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   searchSessions: named('query', 'limit'),
   adoptHarnessSession: named('harnessSessionId'),
 
-  watchArtifact: itself,
+  watchArtifact: itself(),
   stopWatchArtifact: (target) => target ?? {},
   readArtifact: named('path'),
   readArtifactBinary: named('path'),
@@ -536,13 +545,13 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   browserOpenDevTools: nothing,
   browserShow: nothing,
   browserHide: nothing,
-  browserSetBounds: itself,
+  browserSetBounds: itself(),
   browserGetNavState: nothing,
   htmlPreviewOpenExternally: named('sessionId', 'relPath'),
 
   listScheduledTasks: nothing,
-  createScheduledTask: itself,
-  updateScheduledTask: itself,
+  createScheduledTask: itself(),
+  updateScheduledTask: itself(),
   deleteScheduledTask: named('id'),
   setScheduledTaskEnabled: named('id', 'enabled'),
   runScheduledTaskNow: named('id'),
@@ -569,11 +578,11 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
 
   getHarnessMcpConfig: nothing,
   detectLegacyMcpConnectors: nothing,
-  applyHarnessMcpChanges: itself,
+  applyHarnessMcpChanges: itself(),
   reloadHarnessForMcpChanges: (options) => options ?? {},
   revealHarnessMcpConfig: nothing,
-  runHarnessMcpAction: itself,
-  probeMcpServer: itself,
+  runHarnessMcpAction: itself(),
+  probeMcpServer: itself(),
   getAcpReadiness: nothing,
 
   getConnectorCatalog: nothing,
@@ -592,7 +601,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   updateConfig: named('patch'),
   prewarmCommandDiscovery: named('context'),
   listProjects: nothing,
-  createProject: itself,
+  createProject: itself(),
   renameProject: named('id', 'name'),
   // Send only the fields that may be patched, so that a patch can't change which project it applies to.
   updateProject: (id, { name, instructions, contextFiles }) => ({
@@ -602,8 +611,8 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
     ...(contextFiles !== undefined && { contextFiles }),
   }),
   deleteProject: named('id'),
-  checkProjectTrust: itself,
-  trustProject: itself,
+  checkProjectTrust: itself(),
+  trustProject: itself(),
   getUiState: nothing,
   setUiState: named('key', 'value'),
 
@@ -623,7 +632,10 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   setSentryContext: named('key', 'context'),
   readLogDirFiles: nothing,
   captureWindowScreenshot: nothing,
-};
+} satisfies { [O in OperationName]: (...args: Arguments<O>) => Payload<O> };
+
+/** What the page sends on the operation's channel. */
+export type PayloadOf<O extends OperationName> = ReturnType<(typeof PAYLOADS)[O]>;
 
 /** The global object `vexel`, as the page's scripts see it. */
 export type VexelApi = {

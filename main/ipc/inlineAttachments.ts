@@ -31,13 +31,15 @@ export function onWithAttachments<Schema extends z.ZodType, Result>(
   services: IpcServices,
   schema: Schema,
   handle: (request: z.output<Schema>) => Promise<Result>,
-): Handler<Promise<Result>> {
+): Handler<Promise<Result>, z.input<Schema>> {
   const { answer } = on(schema, handle);
   return {
     schema,
     answer: (operation, payload) =>
       containsOversized(payload)
-        ? recoverOversizedInlineAttachments(services, payload).then((recovered) => answer(operation, recovered))
+        ? recoverOversizedInlineAttachments(services, payload).then((recovered) =>
+            answer(operation, recovered as never),
+          )
         : answer(operation, payload),
   };
 }

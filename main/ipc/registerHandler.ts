@@ -8,6 +8,7 @@ import {
   type OperationName,
   type OperationReply,
   type Operations,
+  type PayloadOf,
 } from '@/bridge/operations';
 import { InvalidResultError, isHarnessGone, serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -70,24 +71,25 @@ export function assertTrustedRenderer(sender: ChannelSender, channel: string): v
 const CANCELLED: ReadonlySet<string> = new Set(['AUTH_ABORTED', 'SSO_REQUEST_NOT_FOUND']);
 
 /** Handles an operation with arguments. */
-export interface Handler<Result> {
+export interface Handler<Result, Payload = never> {
   /** Names the arguments. All others are dropped. */
   schema: z.ZodType;
-  answer(operation: OperationName, payload: unknown): Result;
+  /** Checks the payload. Its type is only for the compiler, which compares it with what the page sends. */
+  answer: (operation: OperationName, payload: Payload) => Result;
 }
 
 type Reply<O extends OperationName> = OperationReply<O> | Promise<OperationReply<O>>;
 
 /** An operation without arguments is handled by a plain function, and its payload is ignored. */
 export type Handlers = {
-  [O in OperationName]?: Parameters<Operations[O]> extends [] ? () => Reply<O> : Handler<Reply<O>>;
+  [O in OperationName]?: Parameters<Operations[O]> extends [] ? () => Reply<O> : Handler<Reply<O>, PayloadOf<O>>;
 };
 
 /** Creates a handler that receives the arguments after `schema` has checked them. */
 export const on = <Schema extends z.ZodType, Result>(
   schema: Schema,
   handle: (request: z.output<Schema>) => Result,
-): Handler<Result> => ({
+): Handler<Result, z.input<Schema>> => ({
   schema,
   answer: (operation, payload) => handle(validate(operation, schema, payload ?? {})),
 });
@@ -99,7 +101,7 @@ export function registerHandlers(registry: Channels, handlers: Handlers): void {
   for (const [name, handler] of Object.entries(handlers)) {
     const operation = name as OperationName;
     const answer: Answer = (payload) =>
-      typeof handler === 'function' ? handler() : handler.answer(operation, payload);
+      typeof handler === 'function' ? handler() : handler.answer(operation, payload as never);
     const register = oneWay.includes(operation) ? registerListener : registerHandler;
     register(registry, channelOf(operation), answer);
   }

@@ -58,18 +58,10 @@ export interface DesktopConfig {
   welcomeProbeShown: boolean;
 }
 
-/**
- * A change to the configuration. Missing or null fields keep the stored value. `vexel` is merged field by field;
- * every other field replaces the stored one completely.
- */
-export interface DesktopConfigPatch {
-  vexel?: Partial<HarnessLaunchSettings> | null;
-  debug?: boolean | null;
-  notifications?: NotificationSettings | null;
-  updates?: UpdateSettings | null;
-  preferences?: ConfigPreferences | null;
-  welcomeProbeShown?: boolean | null;
-}
+/** A change to the configuration. `vexel` is merged field by field; every other field replaces the stored one completely. */
+export type DesktopConfigPatch = Partial<Omit<DesktopConfig, 'vexel' | 'configVersion'>> & {
+  vexel?: Partial<HarnessLaunchSettings>;
+};
 
 /** What the page can change. The agent's executable is not included, because users set it in the file. */
 export const updateConfigSchema = z.object({
