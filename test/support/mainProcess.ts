@@ -23,6 +23,9 @@ import type { Script } from '@/test/doubles/harness/script';
 
 const sender = { frameUrl: 'vexel://app/index.html' } as ChannelSender;
 
+/** Tests may replace the clock. */
+const { setTimeout: later, clearTimeout: clearLater } = globalThis;
+
 export interface MainProcess {
   root: CompositionRoot;
   /** All events for the page, in order. */
@@ -32,8 +35,8 @@ export interface MainProcess {
   ask<O extends OperationName>(operation: O, ...args: Parameters<Operations[O]>): Promise<OperationReply<O>>;
   tell<O extends OneWayOperation>(operation: O, ...args: Parameters<Operations[O]>): void;
   /**
-   * Resolves with the next matching event of this type. Events that have arrived since the last call for the type count
-   * too.
+   * Resolves with the next matching event of this type, and rejects if none arrives within a minute. Events that have
+   * arrived since the last call for the type count too.
    */
   next<T extends MainEventType>(type: T, fits?: (event: MainEventOf<T>) => boolean): Promise<MainEventOf<T>>;
   /** Does the same as when the user quits, except that the test's process continues. */
@@ -105,13 +108,15 @@ export async function startMainProcess(
       void handlers.get(channelOf(operation))!(sender, payload);
     },
     next: (type, fits = () => true) =>
-      new Promise((resolve) => {
+      new Promise((resolve, reject) => {
+        const limit = later(() => reject(new Error(`No event "${type}" has arrived.`)), 60_000);
         const check = () => {
           const from = nextIndex.get(type) ?? 0;
           const index = events.findIndex((event, at) => at >= from && event.type === type && fits(event as never));
           if (index < 0) return;
           nextIndex.set(type, index + 1);
           waiting.delete(check);
+          clearLater(limit);
           resolve(events[index] as never);
         };
         waiting.add(check);
