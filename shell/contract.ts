@@ -1,6 +1,7 @@
 // The interfaces of the desktop shell, which shows the application's window. The rest of the application uses only
 // these interfaces, so that the shell can be replaced with one for another runtime. Addresses are always the
-// application's own (`vexel://app/…`), whatever the browser calls them internally.
+// application's own (`vexel://app/…`), whatever the browser calls them internally. Some attributes in the page belong to
+// the contract too: see docs/internals/shell.md.
 
 export type Unsubscribe = () => void;
 
