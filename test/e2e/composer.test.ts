@@ -51,6 +51,9 @@ it('returns the focus to the composer after the user has clicked something else'
   await page.keyboard.press('Escape');
   await page.keyboard.type(' an');
   await button(page, 'Switch to dark mode').click();
+  // Enter presses the button again. In the composer, it would send half a prompt.
+  await page.keyboard.press('Enter');
+  await button(page, 'Switch to dark mode').click();
   await page.keyboard.type('d');
   expect(await promptField(page).textContent()).toBe('one two and three');
   await page.getByRole('tab', { name: 'First' }).click();

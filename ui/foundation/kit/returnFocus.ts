@@ -3,8 +3,8 @@
 // Usually it returns to the button that opened the dialog. But a click moves the focus to the clicked button even if the
 // user is in the middle of a text. If the focus stayed there, the next words would be lost, and a space would press the
 // button again. So if the pointer took the focus from a text, the text gets it back when the dialog closes, or as soon as
-// the user types, unless they type into another field. Letters return to the text after Tab too, because some people press
-// it to indent a line.
+// the user types, unless they type into another field. Enter doesn't count as typing, because in the text it would send
+// half a prompt. Letters return to the text after Tab too, because some people press it to indent a line.
 import { useRef } from 'react';
 import { latinKey } from '@/shared/utils/latinKey';
 
