@@ -30,23 +30,19 @@ export class ArtifactWatches {
   /** Resolves after the page has received the first list. */
   async watch(root: string, sessionId: string): Promise<void> {
     this.stop({ root, sessionId });
-    let lastUpdate = 0;
     const sendUpdate = async () => {
       // After the watch has ended, the folder may have been deleted with its session.
       if (!this.watches.has(watch)) return;
-      const update = ++lastUpdate;
       createFolder(root);
       const artifacts = await this.artifactService.listArtifacts(root);
       const preview = await this.readPreview(artifacts);
-      // A later update has begun, or the watch has ended.
-      if (update !== lastUpdate || !this.watches.has(watch)) return;
-      this.emit({ type: 'artifactChanged', artifacts, preview, sessionId });
+      if (this.watches.has(watch)) this.emit({ type: 'artifactChanged', artifacts, preview, sessionId });
     };
     const reporter = new ChangeReporter({ debounceMs: WATCH_DEBOUNCE_MS, report: sendUpdate });
     const watch: Watch = { root, sessionId, reporter };
     this.watches.add(watch);
-    await reporter.subscribeTo(root, { isIgnored: isSkipped, isOutdated: () => false });
-    await sendUpdate();
+    // The first list is sent as soon as the watch has begun. The reporter waits for it before it reports the next change.
+    await reporter.subscribeTo(root, { isIgnored: isSkipped, isOutdated: () => sendUpdate().then(() => false) });
   }
 
   /** Ends the watches of this folder or this session, or all watches if neither is given. */
