@@ -67,6 +67,23 @@ it('replaces the content of a file, but not if the disk is full', async () => {
   expect(fs.readFileSync(file, 'utf8')).toBe('new');
 });
 
+it('replaces the whole file if its folder refuses to change a part of it, but not if the disk is full', async () => {
+  const { fs: files } = new PlatformHost({} as never);
+  const file = path.join(dir(), 'notes');
+  fs.writeFileSync(file, 'old and longer');
+  const write = async () => {
+    const refusal = Object.assign(new Error('not supported'), { code: 'ENOTSUP' });
+    vi.spyOn(fs.promises, 'open').mockRejectedValueOnce(refusal);
+    await files.writeFile(file, Buffer.from('new'));
+  };
+  const full = { blocks: 9, bavail: 0, bsize: 4096 } as fs.StatsFs;
+  vi.spyOn(fs.promises, 'statfs').mockResolvedValueOnce(full);
+  await expect(write()).rejects.toThrow("Check that the disk isn't full");
+  expect(fs.readFileSync(file, 'utf8')).toBe('old and longer');
+  await write();
+  expect(fs.readFileSync(file, 'utf8')).toBe('new');
+});
+
 it('returns paths below the folders that the environment specifies', () => {
   vi.stubEnv('HOME', dir());
   vi.stubEnv('VEXEL_DESKTOP_CONFIG_DIR', '');
