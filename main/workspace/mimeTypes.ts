@@ -51,8 +51,8 @@ function decodeAs(encoding: TextEncoding, bytes: Buffer): string {
   return decoder.decode(bytes, { stream: true }) + decoder.decode();
 }
 
-/** At the start of a web page, an XML file or a script. */
-const SAYS_UTF8 = /(?:charset|coding)\W{1,3}utf-?8/i;
+/** How web pages, style sheets, XML files and scripts name their own encoding, not the one that a command uses. */
+const SAYS_UTF8 = /(?:<meta charset|text\/html; ?charset|^@charset|<\?xml.*coding|^#[^.\n]*coding)\W{1,3}utf-?8/im;
 
 /** Lines that haven't changed keep their bytes, also those that are damaged or in another encoding. */
 function encodeAsUtf8(text: string, old: Buffer): Buffer {

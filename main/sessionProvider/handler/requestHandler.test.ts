@@ -185,14 +185,24 @@ describe('files', () => {
     expect(await handler.onReadFile('acp-1', 'old.txt')).toEqual({ content: 'Größe: 3 €' });
   });
 
-  it('refuses to declare that an old web page is in UTF-8 before it is', async () => {
-    const file = path.join(cwd, 'old.html');
-    const page = (charset: string) => `<meta charset="${charset}"><p>Größe`;
-    writeFileSync(file, page('iso-8859-1'), 'latin1');
-    await expect(handler.onWriteFile('acp-1', 'old.html', page('utf-8'))).rejects.toThrow('Convert the file first');
-    writeFileSync(file, page('iso-8859-1'));
-    await handler.onWriteFile('acp-1', 'old.html', page('utf-8'));
-    expect(readFileSync(file, 'utf8')).toBe(page('utf-8'));
+  it.each([
+    ['web page', (name: string) => `<meta charset="${name}"><p>Größe`],
+    ['XML file', (name: string) => `<?xml version="1.0" encoding="${name}"?><p>Größe</p>`],
+    ['script', (name: string) => `#!/usr/bin/python\n# -*- coding: ${name} -*-\nprint("Größe")`],
+  ])('refuses to declare that an old %s is in UTF-8 before it is', async (_, write) => {
+    const file = path.join(cwd, 'old');
+    writeFileSync(file, write('iso-8859-1'), 'latin1');
+    await expect(handler.onWriteFile('acp-1', 'old', write('utf-8'))).rejects.toThrow('Convert the file first');
+    writeFileSync(file, write('iso-8859-1'));
+    await handler.onWriteFile('acp-1', 'old', write('utf-8'));
+    expect(readFileSync(file, 'utf8')).toBe(write('utf-8'));
+  });
+
+  it('changes an old script in which UTF-8 is the encoding that a command uses', async () => {
+    const script = (memory: string) => `rem Größe\njava -Xmx${memory} -Dfile.encoding=UTF-8 -jar app.jar`;
+    writeFileSync(path.join(cwd, 'start.bat'), script('1g'), 'latin1');
+    await handler.onWriteFile('acp-1', 'start.bat', script('2g'));
+    expect(readFileSync(path.join(cwd, 'start.bat'), 'latin1')).toBe(script('2g'));
   });
 
   it('returns some lines of a file that is too large to be sent as a whole', async () => {
