@@ -58,13 +58,15 @@ const SAYS_UTF8 = /(?:<meta charset|text\/html; ?charset|^@charset|<\?xml.*codin
 function encodeAsUtf8(text: string, old: Buffer): Buffer {
   if (isUtf8(old)) return Buffer.from(text);
   const known = new Map<string, string>();
-  for (const line of old.toString('latin1').split('\n')) {
+  // Without the line breaks, because the agent may have replaced them.
+  const lines = /[^\r\n]+/g;
+  for (const [line] of old.toString('latin1').matchAll(lines)) {
     const read = Buffer.from(line, 'latin1').toString();
     // Different lines can look alike, and then nobody knows which of them is left.
     known.set(read, (known.get(read) ?? line) === line ? line : Buffer.from(read).toString('latin1'));
   }
-  const lines = text.split('\n').map((line) => known.get(line) ?? Buffer.from(line).toString('latin1'));
-  return Buffer.from(lines.join('\n'), 'latin1');
+  const encode = (line: string) => known.get(line) ?? Buffer.from(line).toString('latin1');
+  return Buffer.from(text.replace(lines, encode), 'latin1');
 }
 
 /**

@@ -178,6 +178,16 @@ describe('files', () => {
     expect(readFileSync(file)).toEqual(encode(' = 2'));
   });
 
+  it('keeps a wrong byte in a UTF-8 file even if the agent replaces the line breaks', async () => {
+    const file = path.join(cwd, 'old.txt');
+    const encode = (lineBreak: string) =>
+      Buffer.concat([Buffer.from(`Größe${lineBreak}J`), Buffer.from([0xf6]), Buffer.from(`rg${lineBreak}end`)]);
+    writeFileSync(file, encode('\r\n'));
+    const { content } = await handler.onReadFile('acp-1', 'old.txt');
+    await handler.onWriteFile('acp-1', 'old.txt', content.replaceAll('\r\n', '\n'));
+    expect(readFileSync(file)).toEqual(encode('\n'));
+  });
+
   it('refuses a character that the encoding of the file lacks', async () => {
     writeFileSync(path.join(cwd, 'old.txt'), 'Größe', 'latin1');
     await handler.onWriteFile('acp-1', 'old.txt', 'Größe: 3 €');
