@@ -70,6 +70,20 @@ function encodeAsUtf8(text: string, old: Buffer): Buffer {
 }
 
 /**
+ * Old Chinese, Japanese and Korean files are read as Windows-1252, too. If the agent adds a dash or another single
+ * character, its byte is half a letter there, and programs may fail to read the file. Returns the first such character.
+ */
+function findHalfLetter(text: string, read: string): string | undefined {
+  // Only such text has several signs between letters, for example “º¬Ë°¼Û¸ñ”.
+  if (!/[À-ÿ][^\0-\x7FÀ-ÿ]{2,}[À-ÿ]/.test(read)) return undefined;
+  // With the next character, because the two can be one letter.
+  const singles = /(?<![^\0-\x7F])[^\0-\x7F](?![^\0-\x7F]).?/g;
+  const known = new Set(read.match(singles));
+  const added = text.match(singles)?.find((single) => !known.has(single));
+  return added?.charAt(0);
+}
+
+/**
  * Encodes the new text of a file in the encoding in which `decodeText` reads the old one. Windows-1252 has a character
  * for every byte, so what doesn't change keeps its bytes, even if they are Shift-JIS or another unknown encoding.
  */
@@ -84,13 +98,16 @@ export function encodeText(text: string, old: Buffer): Buffer {
     return encoding === 'utf-16le' ? bytes : bytes.swap16();
   }
   const characters = decodeAs(encoding, Buffer.from(Array.from({ length: 256 }, (_, byte) => byte)));
-  const latin1 = text.replace(/[^\0-\x7F\xA0-\xFF]/gu, (character) => {
-    const byte = characters.indexOf(character);
-    if (byte >= 0) return String.fromCharCode(byte);
+  const special = /[^\0-\x7F\xA0-\xFF]/gu;
+  const unusable =
+    findHalfLetter(text, decodeAs(encoding, old)) ??
+    text.match(special)?.find((character) => !characters.includes(character));
+  if (unusable) {
     throw new Error(
-      `This file isn't in UTF-8, so “${character}” would damage it. Convert the file first, or omit this.`,
+      `This file isn't in UTF-8, so “${unusable}” would damage it. Convert the file first, or omit this.`,
     );
-  });
+  }
+  const latin1 = text.replace(special, (character) => String.fromCharCode(characters.indexOf(character)));
   return Buffer.from(latin1, 'latin1');
 }
 

@@ -189,10 +189,23 @@ describe('files', () => {
   });
 
   it('refuses a character that the encoding of the file lacks', async () => {
-    writeFileSync(path.join(cwd, 'old.txt'), 'Größe', 'latin1');
-    await handler.onWriteFile('acp-1', 'old.txt', 'Größe: 3 €');
-    await expect(handler.onWriteFile('acp-1', 'old.txt', 'Größe → 3 €')).rejects.toThrow('“→” would damage it');
-    expect(await handler.onReadFile('acp-1', 'old.txt')).toEqual({ content: 'Größe: 3 €' });
+    const text = 'Größe, « déjà\u00A0été »';
+    writeFileSync(path.join(cwd, 'old.txt'), text, 'latin1');
+    await handler.onWriteFile('acp-1', 'old.txt', `${text}: 3 €`);
+    await expect(handler.onWriteFile('acp-1', 'old.txt', `${text} → 3 €`)).rejects.toThrow('“→” would damage it');
+    expect(await handler.onReadFile('acp-1', 'old.txt')).toEqual({ content: `${text}: 3 €` });
+  });
+
+  it.each([
+    ['GBK', Buffer.from('baaccbb0bcdbb8f1', 'hex')],
+    ['Shift-JIS', Buffer.from('90c58d9e82cc8be08a7a82c6954b9776', 'hex')],
+  ])('refuses a dash in %s, where its byte would be half a letter', async (_, letters) => {
+    const file = path.join(cwd, 'tax.py');
+    writeFileSync(file, letters);
+    const { content } = await handler.onReadFile('acp-1', 'tax.py');
+    await expect(handler.onWriteFile('acp-1', 'tax.py', `${content} — VAT`)).rejects.toThrow('“—” would damage it');
+    await handler.onWriteFile('acp-1', 'tax.py', `${content} (VAT)`);
+    expect(readFileSync(file)).toEqual(Buffer.concat([letters, Buffer.from(' (VAT)')]));
   });
 
   it.each([
