@@ -322,7 +322,7 @@ describe("the user's actions", () => {
     stop();
   });
 
-  it('selects an item with a click, but not with the one that opens the menu in a corner of the window', async () => {
+  it('selects an item with a click, but not with the one that opens the menu, even if the hand moves', async () => {
     const chosen = vi.fn();
     const stop = window.page.on('context-menu', (request) => {
       shell.menus.popup(
@@ -335,6 +335,7 @@ describe("the user's actions", () => {
     await user.mouse.move(width - 40, height - 30);
     await user.mouse.down({ button: 'right' });
     await user.locator('html > div').waitFor({ state: 'attached' });
+    await user.mouse.move(width - 50, height - 45);
     await user.mouse.up({ button: 'right' });
     await inPage(`bridge.invoke('echo')`);
     expect(chosen).not.toHaveBeenCalled();

@@ -88,7 +88,9 @@ export function drawMenu(port: Port): void {
         if (type !== 'wheel' && type !== 'pointerdown') event.preventDefault();
         event.stopImmediatePropagation();
         if (type === 'pointermove') mark(itemAt(event));
-        if (type === 'mouseup') choose(itemAt(event));
+        // Not on `mouseup`, which also ends the press that opened the menu. If the hand had moved a little, that would
+        // choose an item, such as “Cut”.
+        if (type === 'click' || type === 'auxclick') choose(itemAt(event));
       },
       { capture: true, passive: false },
     );
@@ -114,10 +116,7 @@ export function drawMenu(port: Port): void {
   window.addEventListener('resize', close);
 }
 
-/**
- * Returns where the menu begins along one axis: at the pointer, or so that it ends there. It must never be under the
- * pointer, because releasing the button that opened the menu would then choose an item.
- */
+/** Returns where the menu begins along one axis: at the pointer, or so that it ends there. */
 function beside(pointer: number, size: number, room: number): number {
   return pointer + size + MARGIN <= room ? pointer : Math.max(MARGIN, pointer - size);
 }
