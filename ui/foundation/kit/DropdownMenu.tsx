@@ -43,6 +43,9 @@ export function DropdownMenuContent({
           returnFocus(event);
           onCloseAutoFocus?.(event);
         }}
+        // Only a click chooses an entry. By default, releasing the button that opened the menu does too. If the hand had
+        // moved a little, that chose the nearest entry, for example “Full access”.
+        onPointerUpCapture={(event) => event.preventDefault()}
         className={cn(
           MENU_SURFACE,
           'max-h-(--radix-dropdown-menu-content-available-height) origin-(--radix-dropdown-menu-content-transform-origin)',

@@ -67,6 +67,22 @@ it('keeps native views hidden until the dialog and the menu in it have closed', 
   expect(getSnapshot()).toBe(false);
 });
 
+it('chooses an entry of a menu by a click, but not by the end of the press that opened the menu', () => {
+  const choose = vi.fn();
+  render(
+    <DropdownMenu open>
+      <DropdownMenuTrigger>Menu</DropdownMenuTrigger>
+      <DropdownMenuContent>
+        <DropdownMenuItem onSelect={choose}>Item</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>,
+  );
+  fireEvent.pointerUp(screen.getByText('Item'));
+  expect(choose).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByText('Item'));
+  expect(choose).toHaveBeenCalledOnce();
+});
+
 it.each([
   { prevent: false, closedBy: ['backdrop', 'escape'] },
   { prevent: true, closedBy: ['escape'] },
