@@ -115,7 +115,8 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
         aria-label={`Open run ${name}`}
         aria-current={active || undefined}
         {...rowStopProps(isStop)}
-        onClick={() => void openChat(id, 'openSession')}
+        // The history closes at the first click of a double click, and the second one hits this row.
+        onClick={({ detail }) => detail <= 1 && void openChat(id, 'openSession')}
         className={cn(ROW_TITLE_CLASS, 'flex items-center gap-2')}
       >
         {DOTS[runState(session, streaming)]}

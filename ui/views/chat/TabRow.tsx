@@ -43,7 +43,8 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
         aria-selected={active}
         title={title}
         {...rowStopProps(isStop)}
-        onClick={() => onSelect(id)}
+        // The history closes at the first click of a double click, and the second one hits this row.
+        onClick={({ detail }) => detail <= 1 && onSelect(id)}
         className={cn(ROW_TITLE_CLASS, 'flex items-center gap-2')}
       >
         {pinned && <Pin aria-label="Pinned" className="size-3.5" />}

@@ -378,6 +378,15 @@ it('renders only the visible rows of a long history, and lets the keyboard reach
   expect(screen.queryByRole('list', { name: 'Saved sessions' })).toBeNull();
 });
 
+it('ignores the second click of a double click in the history, which lands on the rows beneath it', async () => {
+  show();
+  const sessions = [chat('a'), chat('b'), run('r1', 1, 'succeeded')];
+  emit({ type: 'sessionMetasChanged', sessions }, tabState(sessions.slice(0, 2), 'a'));
+  for (const row of [screen.getByRole('tab', { name: 'b' }), screen.getByRole('button', { name: 'Open run task r1' })])
+    await act(async () => void fireEvent.click(row, { detail: 2 }));
+  expect([selected(), callsOf('openSession')]).toEqual(['a', []]);
+});
+
 it('leaves a gap for a deleted run until the pointer leaves the list or the user presses a key', () => {
   show();
   const change = (...times: number[]) =>
