@@ -48,12 +48,13 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
         className={cn(ROW_TITLE_CLASS, 'flex items-center gap-2')}
       >
         {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
-        <span className="min-w-0 flex-1 truncate">{title || 'New chat'}</span>
+        {/* At the end of the row, a click on a dot would hit “Close”, which appears under the pointer. */}
         <span className="flex items-center gap-1.5 empty:hidden">
-          <RecoveredDraftDot sessionId={id} />
           {needsUser && <Dot kind="attention" title="Needs you" />}
           {streaming && !needsUser && <Dot kind="running" title="Running" />}
+          <RecoveredDraftDot sessionId={id} />
         </span>
+        <span className="min-w-0 flex-1 truncate">{title || 'New chat'}</span>
       </button>
       <RowActions>
         <PinAction

@@ -161,6 +161,8 @@ it('lists open chats, pinned ones first and then by last prompt, with their stat
   });
   act(() => store.getState().recoverBouncedDraft('old', { prompt: 'again', attachments: [] }));
   expect(tabs()).toEqual(['pin', 'new', 'old', 'never']);
+  // At the end of the row, a click on a mark would hit “Close”.
+  expect(screen.getAllByRole('tab').map((tab) => tab.lastChild?.textContent)).toEqual(tabs());
   const marks = (row: HTMLElement) =>
     within(row)
       .queryAllByRole('img')
@@ -168,7 +170,7 @@ it('lists open chats, pinned ones first and then by last prompt, with their stat
   expect(screen.getAllByRole('tab').map(marks)).toEqual([
     [],
     ['Needs you'],
-    ['Unsent draft recovered after sign-in required', 'Running'],
+    ['Running', 'Unsent draft recovered after sign-in required'],
     [],
   ]);
   const runs = screen.getAllByRole('button', { name: /^Open run/ });
