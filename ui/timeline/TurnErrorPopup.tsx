@@ -26,10 +26,12 @@ const TITLES: Readonly<Record<TurnErrorKind, string>> = {
   remote_dead: 'Remote session ended',
 };
 
-export const formatRetryAt = (retryAtMs: number | undefined): string | undefined =>
-  retryAtMs !== undefined && retryAtMs > Date.now()
-    ? `Retry available at ${new Date(retryAtMs).toLocaleTimeString()}`
-    : undefined;
+export function formatRetryAt(retryAtMs: number | undefined): string | undefined {
+  if (retryAtMs === undefined || retryAtMs <= Date.now()) return undefined;
+  const retryAt = new Date(retryAtMs);
+  const isToday = retryAt.toDateString() === new Date().toDateString();
+  return `Retry available at ${isToday ? retryAt.toLocaleTimeString() : retryAt.toLocaleString()}`;
+}
 
 export function describeTurnError({ kind, text, retryAtMs, displacedDetail }: ShownTurnError): {
   title: string;

@@ -471,6 +471,12 @@ it.each([
   expect(described.detail).toMatch(detail);
 });
 
+it('names the day on which a limit ends, unless it is today', () => {
+  const inThreeDays = new Date(Date.now() + 3 * 86_400_000);
+  const { detail } = describeTurnError({ text: 'Full', kind: 'rate_limit', retryAtMs: inThreeDays.getTime() });
+  expect(detail).toContain(inThreeDays.toLocaleDateString());
+});
+
 it("shows a session that is in no store, such as a subagent's, without changing the active one", () => {
   emit(loaded([user('u1', 'of the parent')]));
   const child = testSession();
