@@ -4,6 +4,8 @@ import { COPY_TEXT_ATTR } from '@/shared/constants/app';
 
 /** Elements that aren't part of the text. The browser leaves them out of the selection's plain text by itself. */
 const CONTROLS = 'style, button, .select-none, div:empty';
+/** Links to files and footnotes, which only work here. Some would also tell the recipient where a file is. */
+const LOCAL_LINKS = 'a:not([href^="http"], [href^="mailto:"], [href^="tel:"])';
 const OWN_ATTRIBUTES = ['class', 'style', 'data-testid', 'data-escape'];
 /** Stands for a line break that only shows because of a style, as in typed text and in the cells of a grid. */
 const STYLED_BREAK = '\u2028';
@@ -14,8 +16,14 @@ export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
   const container = document.createElement('div');
   container.append(fragment);
   for (const word of container.querySelectorAll(`[${COPY_TEXT_ATTR}]`)) word.replaceWith(word.textContent);
+  for (const link of container.querySelectorAll(LOCAL_LINKS)) link.replaceWith(...link.childNodes);
+  // Letters and e-mails would lose the checkboxes of tasks.
+  for (const box of container.querySelectorAll<HTMLInputElement>('[type=checkbox]'))
+    box.replaceWith(box.checked ? '☑' : '☐');
   for (const control of container.querySelectorAll(CONTROLS)) control.remove();
-  for (const element of container.querySelectorAll('*')) {
+  for (const element of container.querySelectorAll<HTMLElement>('*')) {
+    // Keeps the figures in a table aligned.
+    if (element.style.textAlign) element.setAttribute('align', element.style.textAlign);
     for (const name of OWN_ATTRIBUTES) element.removeAttribute(name);
   }
   return container.innerHTML.replaceAll(STYLED_BREAK, BREAK);

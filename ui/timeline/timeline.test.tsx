@@ -562,4 +562,7 @@ it("copies a conversation's structure without its styles", () => {
   template.innerHTML =
     '<style>p{}</style><button>Copy</button><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p><div class="z"></div>';
   expect(sanitizeCopiedFragment(template.content)).toBe('<p>A <a href="https://example.com">link</a></p>');
+  template.innerHTML =
+    '<p style="text-align: right">€9 <a role="link" title="/home/ann/fees.md"><b>fee</b></a><a href="file:///home/ann/a.md">a</a><sup><a href="#fn-1">1</a></sup></p><input type="checkbox" checked><input type="checkbox">';
+  expect(sanitizeCopiedFragment(template.content)).toBe('<p align="right">€9 <b>fee</b>a<sup>1</sup></p>☑☐');
 });
