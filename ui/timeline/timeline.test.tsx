@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEventOf } from '@/bridge/events';
 import type { SessionMeta } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
-import { sanitizeCopiedFragment } from '@/ui/foundation/copySelection';
+import { contentsAsHtml, sanitizeCopiedFragment } from '@/ui/foundation/copySelection';
 import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { ModeSessionProvider, TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
 import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
@@ -555,6 +555,13 @@ it('copies the line breaks of typed text, which only a style shows', () => {
   expect(copy()).toBe('<p>a\nb</p>\n<p>Dear <b>x</b>,|y|z</p>');
   document.getSelection()!.selectAllChildren(message.lastElementChild!);
   expect(copy()).toBe('Dear <b>x</b>,|y|z');
+});
+
+it('copies a whole reply with the line breaks of its paragraphs', () => {
+  const reply = document.createElement('div');
+  reply.innerHTML = '<p>Kind regards\n<b>Ann</b><br>\nThe Shop</p><pre>a\nb</pre>';
+  const copied = contentsAsHtml(reply).replaceAll(/<br [^>]*>/g, '|');
+  expect(copied).toBe('<p>Kind regards|<b>Ann</b><br>The Shop</p><pre>a\nb</pre>');
 });
 
 it("copies a conversation's structure without its styles", () => {
