@@ -61,6 +61,10 @@ describe('shows nothing', () => {
   it('for the end of a turn that has just failed', () => {
     for (const event of [error, done]) service.onEvent(event);
     expect(shown).toEqual([expect.stringContaining('Agent error')]);
+    settings = { ...settings, onError: false };
+    vi.advanceTimersByTime(3000);
+    for (const event of [error, done]) service.onEvent(event);
+    expect(shown).toHaveLength(1);
   });
 
   it.each([

@@ -43,6 +43,8 @@ export interface NativeNotificationDeps {
 export class NativeNotificationService {
   /** When the last notification of each session and type was shown. */
   private readonly recentlyFired = new Map<string, number>();
+  /** When each session last failed, even if no notification was shown. */
+  private readonly failedAt = new Map<string, number>();
   /** The number of notifications since the window last had the focus. */
   private pendingCount = 0;
   private hasWarnedOfBlocking = false;
@@ -52,16 +54,18 @@ export class NativeNotificationService {
   onEvent(event: NotifiableMessage): void {
     const { notifications, getSettings, isWindowFocused, getConversationTitle } = this.deps;
     const { sessionId } = event;
+    const now = Date.now();
+    if (event.type === 'error') this.failedAt.set(event.sessionId, now);
     const settings = getSettings();
     if (!notifications.isSupported() || !settings.enabled || !settings[SETTING_KEYS[event.type]]) return;
     const isFocused = isWindowFocused();
     if ((settings.onlyWhenBackground && isFocused) || !sessionId) return;
-    const now = Date.now();
-    const wasJustShown = (type: NotifiableMessage['type']) =>
-      now - (this.recentlyFired.get(`${sessionId}:${type}`) ?? -Infinity) < DEDUPE_WINDOW_MS;
-    // A failed turn also ends, and "Agent finished" would cover the error.
-    if (wasJustShown(event.type) || (event.type === 'agentDone' && wasJustShown('error'))) return;
-    this.recentlyFired.set(`${sessionId}:${event.type}`, now);
+    const key = `${sessionId}:${event.type}`;
+    const isRecent = (time = -Infinity) => now - time < DEDUPE_WINDOW_MS;
+    // A failed turn also ends, but "Agent finished" would be wrong.
+    if (isRecent(this.recentlyFired.get(key)) || (event.type === 'agentDone' && isRecent(this.failedAt.get(sessionId))))
+      return;
+    this.recentlyFired.set(key, now);
     this.show(sessionId, buildNotification(event, getConversationTitle(sessionId)));
     if (!isFocused) this.countOnDock();
   }
