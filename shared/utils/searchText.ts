@@ -31,15 +31,22 @@ export const phraseSource = (text: string): string => phraseWords(text).map(esca
  */
 const CONTINUOUS =
   '[\\p{scx=Han}\\p{scx=Hiragana}\\p{Script=Katakana}\\p{scx=Hangul}\\p{Script=Thai}\\p{Script=Arabic}\\p{Script=Hebrew}]';
-const CONTINUOUS_SCRIPT = new RegExp(`^${CONTINUOUS}$`, 'u');
 
-/** Source of a pattern for the characters that would continue a word which begins or ends with `edge`. */
-const wordChar = (edge = ''): string =>
-  CONTINUOUS_SCRIPT.test(edge) ? '\\p{M}' : `(?!${CONTINUOUS})[\\p{L}\\p{M}\\p{N}_]`;
+const WORD_CHAR = `(?!${CONTINUOUS})[\\p{L}\\p{M}\\p{N}_]`;
+const BEGINS_WITH_WORD_CHAR = new RegExp(`^${WORD_CHAR}`, 'u');
+
+/**
+ * Source of a pattern for the characters that would continue a word which begins or ends with `edge`. Only an accent
+ * continues a sign, so that "src/" finds "src/main.ts", and "open(" finds "open(file)".
+ */
+const wordChar = (edge = ''): string => (BEGINS_WITH_WORD_CHAR.test(edge) ? WORD_CHAR : '\\p{M}');
 
 function wholeWord(word: string): string {
   const characters = [...word];
-  return `(?<!${wordChar(characters[0])})${escapeRegExp(normalizeSearchText(word))}(?!${wordChar(characters.at(-1))})`;
+  // "7.15" also finds "v7.15".
+  const exceptV = /^\d/.test(word) ? '(?!\\bv)' : '';
+  const start = `(?<!${exceptV}${wordChar(characters[0])})`;
+  return `${start}${escapeRegExp(normalizeSearchText(word))}(?!${wordChar(characters.at(-1))})`;
 }
 
 /** Finds the text as whole words in normalised text. All flags except "g" and "i" are ignored. */

@@ -57,6 +57,7 @@ it('finds whole words regardless of case and accents, and returns the message', 
     says('2', 'In İstanbul, a Cafe\u0301 by the WASſER; see c++ or f(x)'),
   );
   writeLog('b', header('b'), says('3', '東京都のサーバーが, harbour1, the old\n  Harbour, ΟΔΟΣ'));
+  writeLog('c', header('c'), says('4', 'Since v7.15, src/app/main.ts calls open(file) in dev16'));
   for (const [query, found] of [
     ['istanbul', 'a2'],
     ['İSTANBUL café', 'a2'],
@@ -71,6 +72,12 @@ it('finds whole words regardless of case and accents, and returns the message', 
     ['harbour1', 'b3'],
     ['harbou', undefined],
     ['οδος', 'b3'],
+    ['src/app/', 'c4'],
+    ['pp/', undefined],
+    ['.ts', 'c4'],
+    ['open(', 'c4'],
+    ['7.15', 'c4'],
+    ['16', undefined],
   ] as const) {
     const [hit] = await search(query);
     expect([query, hit && `${hit.harnessSessionId}${hit.messageId}`]).toEqual([query, found]);
