@@ -1,5 +1,6 @@
 // Ends child processes together with everything that they have started.
 import { type ChildProcess, spawn } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
 import { settledWithin } from './withDeadline';
 
 /** The time between SIGTERM and SIGKILL. */
@@ -23,13 +24,32 @@ export function signalProcessGroup(child: ChildProcess, signal: NodeJS.Signals):
   child.kill(signal);
 }
 
-/** Asks the group to end, and kills it if that takes too long. Resolves when the child has closed or was killed. */
+/**
+ * Also reaches commands that run under `timeout`. It moves itself and its command to a new group, which stays in the
+ * child's session.
+ */
+function signalSession(child: ChildProcess, signal: NodeJS.Signals): void {
+  signalProcessGroup(child, signal);
+  if (process.platform !== 'linux') return;
+  for (const pid of readdirSync('/proc').map(Number)) {
+    try {
+      // The program's name is in parentheses, and may contain anything.
+      const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ');
+      const [group, session] = fields.slice(2).map(Number);
+      if (session === child.pid && group === pid && group !== session) process.kill(-group, signal);
+    } catch {
+      // This isn't a process, or it has ended.
+    }
+  }
+}
+
+/** Asks everything to end, and kills it if that takes too long. Resolves when the child has closed or was killed. */
 export async function stopProcessGroup(child: ChildProcess): Promise<void> {
   let isClosed = false;
   const closed = new Promise((resolve) => child.once('close', resolve)).then(() => (isClosed = true));
-  signalProcessGroup(child, 'SIGTERM');
+  signalSession(child, 'SIGTERM');
   await settledWithin(KILL_GRACE_MS, closed);
-  if (!isClosed) signalProcessGroup(child, 'SIGKILL');
+  if (!isClosed) signalSession(child, 'SIGKILL');
 }
 
 /** The signal that each child receives when the application exits. */

@@ -117,6 +117,15 @@ it('kills a command that ignores SIGTERM before the application exits', async ()
   expect(await wait).toEqual({ exitCode: -1, signal: 'SIGKILL' });
 });
 
+it.each(['', "trap '' TERM; "])('also ends a program that `timeout` has moved to another group: %s', async (trap) => {
+  const terminalId = run(`timeout 600 sh -c "${trap}echo \\$\\$; sleep 600; true"; true`);
+  await expect.poll(() => chunks).toHaveLength(1);
+  const pid = Number(chunks[0]?.chunk);
+  expect(isRunning(pid)).toBe(true);
+  manager.kill(terminalId);
+  await expect.poll(() => isRunning(pid)).toBe(false);
+});
+
 it('logs only the reason when a command cannot start', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
   await ended(manager.create('curl -H "Authorization: s3cret"', { cwd: '/no/such/folder' }));
