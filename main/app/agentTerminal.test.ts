@@ -149,6 +149,27 @@ it('begins in the terminal, and keeps the stored session and its status up to da
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });
 
+it('neither repeats the first prompt nor forgets the permission mode after `/clear` in the terminal', async () => {
+  id = (await main.ask('newSession', 'Deploy', 'code', { isWorktree: false })).sessionId;
+  await toTerminal();
+  await openTerminal();
+  await expect.poll(shown).toContain('You wrote: “Deploy”');
+  await nextStatus('agent_done');
+  type('/script mode plan');
+  await nextStatus('agent_done');
+  const { acpSessionId } = await stored();
+  type('/clear');
+  await expect.poll(async () => (await stored()).acpSessionId).not.toBe(acpSessionId);
+  await main.ask('terminalClose', id, cliPtyKey(id));
+  await openTerminal();
+  type('Hello');
+  await expect.poll(shown).toContain('You wrote: “Hello”');
+  expect(shown().match(/You wrote: “Deploy”/g)).toHaveLength(1);
+  await toChat();
+  await main.ask('requestTabState', 'code');
+  expect((await main.next('loadMessages')).context.permissionMode).toBe('plan');
+});
+
 it('keeps the title that a session had before its conversation began, until the agent gets another one', async () => {
   await main.ask('renameSession', id, 'Payments');
   await toTerminal();

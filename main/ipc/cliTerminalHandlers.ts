@@ -13,7 +13,7 @@ import { appendPermissionMode, hasBegun } from '@/main/sessions/harnessLog';
 import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
 import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
-import { permissionModeSchema, type Session } from '@/shared/types/session';
+import { type PermissionMode, permissionModeSchema, type Session } from '@/shared/types/session';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { isInTerminal } from '@/shared/utils/sessions';
@@ -103,6 +103,8 @@ interface Conversation {
   /** The prompt with which the session was created, as long as the conversation is empty. */
   prompt?: string;
   systemPrompt?: string;
+  /** The page only knows the mode that applied when it opened the terminal's view. */
+  permissionMode?: PermissionMode;
 }
 
 /**
@@ -128,7 +130,7 @@ async function takeConversation(services: IpcServices, sessionId: string): Promi
   }
   const prompt = session?.lastUserPromptAt ? undefined : imageReferenceWireText(session?.firstPrompt ?? '');
   const systemPrompt = session ? await provideSystemPrompt(services.host.paths.artifactsDir(), session) : '';
-  return { systemPrompt, prompt, cwd };
+  return { systemPrompt, prompt, permissionMode: session?.permissionMode, cwd };
 }
 
 /**

@@ -5,11 +5,13 @@ import { createLogger } from '@/main/core/logging';
 import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
 import { hasChosenTitle } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
 import { getNativeNotifications, toNotifiableMessage } from '@/main/workspace/nativeNotifications';
 import type { PtyManager } from '@/main/workspace/terminals/ptyManager';
 import type { TerminalOutput } from '@/main/workspace/terminals/terminalOutput';
 import type { TerminalSessionManager } from '@/main/workspace/terminals/terminalSessionManager';
 import type { AgentStatus } from '@/shared/types/agentStatus';
+import type { Session } from '@/shared/types/session';
 import { cliPtyKey, cliPtyKeySession, isCliPtyKey } from '@/shared/utils/ptyKeys';
 import type { SessionStatusPolicy } from '../sessionStatusPolicy';
 import { extractOsc777Statuses } from './extractStatuses';
@@ -31,7 +33,7 @@ type Activity = Exclude<AgentStatus, { type: 'session_start' | 'session_title' }
 export type TerminalAttention = Map<string, Activity>;
 
 interface RecordDeps {
-  sessionStore: Pick<SessionStore, 'findMetaSync' | 'get' | 'rename' | 'update'>;
+  sessionStore: Pick<SessionStore, 'adoptChoices' | 'findMetaSync' | 'get' | 'rename' | 'update'>;
 }
 
 interface ActivityDeps {
@@ -104,10 +106,26 @@ async function persistCliSessionStart(
     if (session?.acpSessionId === piSessionId && session.cwd === cwd) return;
     // A remote session keeps its folder and conversation in the workspace.
     if (session?.environment.kind === 'remote') return;
+    if (session && session.acpSessionId !== piSessionId) await leaveConversation(sessionStore, session);
     await sessionStore.update(sessionId, { acpSessionId: piSessionId, cwd });
   } catch (error) {
     startLog.warn({ sessionId }, 'persistCliSessionStart failed', error);
   }
+}
+
+/**
+ * Call this before the session gets another conversation, as after `/clear`. The log of the previous one is the only place
+ * that says which model and mode the user has chosen there, and that the agent has received the first prompt.
+ */
+async function leaveConversation(
+  sessionStore: RecordDeps['sessionStore'],
+  { id, acpSessionId, cwd = '', lastUserPromptAt = new Date().toISOString() }: Session,
+): Promise<void> {
+  const log = acpSessionId && (await readCliSessionMessagesAsync(cwd, acpSessionId));
+  if (!log || log.messages.length === 0) return;
+  await sessionStore.adoptChoices(id, log);
+  // This marks the first prompt as sent. Otherwise, the next agent would receive it again.
+  await sessionStore.update(id, { lastUserPromptAt });
 }
 
 /** The agent names a new conversation after its first prompt. If the session already had a chosen title, keeps that. */

@@ -70,7 +70,7 @@ export class TerminalInterface {
     } catch (error) {
       leave(1, messageOf(error));
     }
-    this.#report('session_start', { piSessionId: this.#sessionId, cwd: process.cwd() });
+    this.#reportStart();
     this.#isReady = true;
     if (prompt?.trim()) {
       write(`\n> ${prompt.trim()}`);
@@ -92,6 +92,13 @@ export class TerminalInterface {
     this.#sessionId = String(sessionId);
   }
 
+  /** Begins another conversation, which has no log until something is said. */
+  async #clear(): Promise<void> {
+    await this.#open(undefined, this.options.systemPrompt);
+    this.#reportStart();
+    this.#takeNext();
+  }
+
   #setOption(configId: string, value: string): Promise<Params> {
     return this.#peer.request('session/set_config_option', { sessionId: this.#sessionId, configId, value });
   }
@@ -102,6 +109,7 @@ export class TerminalInterface {
     if (answer) answer(line);
     else if (line === '/exit') leave(0);
     else if (this.#isRunning || !this.#isReady) this.#waiting.push(line);
+    else if (line === '/clear') void this.#clear();
     else if (line) void this.#prompt(line);
     else this.#await();
   }
@@ -176,6 +184,10 @@ export class TerminalInterface {
     });
     this.#report('agent_running');
     return line;
+  }
+
+  #reportStart(): void {
+    this.#report('session_start', { piSessionId: this.#sessionId, cwd: process.cwd() });
   }
 
   #report(type: string, fields: Params = {}): void {
