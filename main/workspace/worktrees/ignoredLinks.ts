@@ -1,15 +1,14 @@
-// A new worktree contains only tracked files. This adds links to everything else in the user's checkout, such as
-// dependencies, build output and local settings, so that the agent doesn't have to install it again.
+// A new worktree contains only tracked files. This adds links to ignored ones in the user's checkout, such as local
+// settings, and a copy of installed packages, so that the agent doesn't have to write or install them again.
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { inBatches } from '@/main/core/inBatches';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { ask } from '../git/askGit';
+import { copyPackages } from './copyPackages';
 import { writeManagedExclude } from './excludeBlocks';
 import { findIgnoreRules, type IgnoredPath, type IgnoredPaths } from './ignoredPaths';
-
-/** These paths, and anything below them, are never linked. A build tool fails if its cache contains links. */
-const SYMLINK_BLACKLIST = ['.git', '.DS_Store', '.gitmodules', 'node_modules/.cache'];
+import { isShared } from './sharedPaths';
 
 /** A rule such as "*.pyc" can match thousands of files. */
 const MAX_CONCURRENT_LINKS = 32;
@@ -30,14 +29,23 @@ export async function syncIgnoredPaths(
   const placed = paths.filter((_path, index) => hasPlace[index]);
   const files = placed.filter(({ isFolder }) => !isFolder).map(({ entry }) => entry);
   const ignoredFiles = await findIgnoreRules(worktreePath, files);
+  const packages = placed.filter(({ entry, isFolder }) => isFolder && path.basename(entry) === 'node_modules');
+  // This is a separate question, because git gives up at a folder that is a link by now.
+  const ignoredPackages = await findIgnoreRules(
+    worktreePath,
+    packages.map(({ entry }) => `${entry}/`),
+  );
   const link = async ({ entry, isFolder }: IgnoredPath): Promise<boolean> => {
-    if (SYMLINK_BLACKLIST.some((name) => entry === name || entry.startsWith(`${name}/`))) return false;
+    if (!(await isShared(checkout, entry))) return false;
     // Link a file only if the worktree's branch ignores it too. Otherwise git would report the link as a change, and a
     // rule that hides the link would also hide the user's own file on that branch.
     if (!isFolder && !ignoredFiles.has(entry)) return false;
     const source = await fsp.realpath(path.join(checkout, entry)).catch(() => path.join(checkout, entry));
     // The folder of all worktrees may be in the checkout. A worktree with a link to it would contain itself.
     if (workspaceRelativePath(source, root) !== null) return false;
+    // Copy packages only if the worktree's branch ignores them too. Then no other rule is needed to hide them.
+    const isIgnored = ignoredPackages.has(`${entry}/`);
+    if (isIgnored && (await copyPackages(checkout, source, path.join(worktreePath, entry)))) return false;
     return linkEntry(worktreePath, entry, source, [root, worktreesRoot]);
   };
   const isLinked = await inBatches(MAX_CONCURRENT_LINKS, placed, link);

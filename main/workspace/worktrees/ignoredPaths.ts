@@ -26,11 +26,15 @@ export interface IgnoredPaths {
 export async function listIgnoredPaths(repoPath: string): Promise<IgnoredPaths> {
   const checkout = (await ask(repoPath, 'rev-parse', '--show-toplevel'))?.replace(/\n$/, '') ?? '';
   const options = ['--ignored=matching', '--untracked-files=normal', '--ignore-submodules=all', '--porcelain=v1', '-z'];
-  const names = parsePorcelain((await ask(checkout, 'status', ...options)) ?? '', '')
+  const ignored = parsePorcelain((await ask(checkout, 'status', ...options)) ?? '', '')
     // Names that are not UTF-8 can't be converted back to the original bytes.
     .flatMap(({ index, path: name }) => (index === '!' && !name.includes('\uFFFD') ? name : []));
+  const parent = (name: string) => `${path.dirname(name)}/`;
+  // Some tools create folders that ignore themselves. Git only lists what these contain.
+  const ownRules = new Map(ignored.filter((name) => name.endsWith('/.gitignore')).map((file) => [parent(file), file]));
+  const names = [...new Set(ignored.map((name) => (ownRules.has(parent(name)) ? parent(name) : name)))];
   const isFolder = (name: string) => name.endsWith('/');
-  const rules = await findIgnoreRules(checkout, names.filter(isFolder));
+  const rules = new Map([...(await findIgnoreRules(checkout, names.filter(isFolder))), ...ownRules]);
   const isOfBranch = (file = '/') => path.basename(file) === '.gitignore' && !path.isAbsolute(file);
   const paths = names.map((name) => ({
     entry: name.replace(/\/$/, ''),

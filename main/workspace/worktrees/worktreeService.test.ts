@@ -48,7 +48,7 @@ it('gives each session its own checkout, with links that git neither lists nor a
   const read = (cwd: string, file: string) => fs.readFileSync(path.join(cwd, file), 'utf8');
   expect(worktrees.map((cwd) => read(cwd, 'src/a.txt'))).toEqual(['two\n', 'one\n']);
   for (const cwd of worktrees) {
-    for (const name of ['node_modules', 'mine', 'logs/a.log', ...names]) {
+    for (const name of ['mine', 'logs/a.log', ...names]) {
       expect(fs.readlinkSync(path.join(cwd, name))).toBe(path.join(root(), name));
     }
     // Only the ignored files in it are shared. What the agent adds to the folder stays in the worktree.
@@ -84,16 +84,16 @@ it('keeps to its repository if the first line of a name with a line break is the
 it('hides nothing that the user keeps on a branch with other ignore rules', async () => {
   await git('branch', 'bare');
   write('node_modules/file', '');
-  write('dist/file', '');
-  write('.gitignore', 'node_modules/\ndist/\n');
-  await commit('dist is ignored');
+  write('data/file', '');
+  write('.gitignore', 'node_modules/\ndata/\n');
+  await commit('data is ignored');
   const worktree = await start('s1');
   const onBare = await start('s2', 'bare');
   await git('checkout', '--quiet', 'bare');
-  expect(await status(root())).toBe('?? dist/file\n');
+  expect(await status(root())).toBe('?? data/file\n');
   await start('s1');
   await remove('s2');
-  expect(await status(root())).toBe('?? dist/file\n');
+  expect(await status(root())).toBe('?? data/file\n');
   expect(await status(worktree)).toBe('');
   expect(fs.existsSync(onBare)).toBe(false);
 });
@@ -130,7 +130,7 @@ it('links from the top of the checkout for a project below it, but never to the 
   fs.mkdirSync(service.worktreePathFor('s1', project), { recursive: true });
   const { worktreePath } = await service.ensureTaskWorktree({ taskId: 's1', repoPath: project, baseRef: 'main' });
   expect(fs.readdirSync(worktreePath).sort()).toEqual(['.git', '.gitignore', 'node_modules', 'src']);
-  expect(fs.readlinkSync(path.join(worktreePath, 'src/node_modules'))).toBe(path.join(project, 'node_modules'));
+  expect(fs.readdirSync(path.join(worktreePath, 'src/node_modules'))).toEqual(['file']);
 });
 
 it('repairs broken links, and leaves alone what the branch or the agent has put there', async () => {
@@ -154,6 +154,95 @@ it('repairs broken links, and leaves alone what the branch or the agent has put 
   expect(fs.lstatSync(path.join(worktree, 'real')).isDirectory()).toBe(true);
   expect(fs.existsSync(path.join(dir(), 'a.log'))).toBe(false);
   expect(await status(worktree)).toBe('');
+});
+
+it("gives a worktree the installed packages, in which links to the project's own code lead to the worktree's", async () => {
+  write('packages/money/index.js', '');
+  await commit('packages');
+  const modules = (cwd: string, name: string) => path.join(cwd, 'node_modules', name);
+  const elsewhere = path.join(dir(), 'elsewhere');
+  const files = ['react/index.js', '.pnpm/vue@3/node_modules/vue/index.js', '.package-lock.json'];
+  for (const name of [...files, '@acme/icons/a.js', '.cache/a']) write(`node_modules/${name}`, "the user's");
+  const links = { '@acme/money': '../../packages/money', vue: '.pnpm/vue@3/node_modules/vue', linked: elsewhere };
+  for (const [name, target] of Object.entries(links)) {
+    const link = modules(root(), name);
+    fs.symlinkSync(path.relative(path.dirname(link), path.resolve(path.dirname(link), target)), link);
+  }
+  const worktree = await start('s1');
+  const names = ['.package-lock.json', '.pnpm', '@acme', 'linked', 'react', 'vue'];
+  expect(fs.readdirSync(modules(worktree, '')).sort()).toEqual(names);
+  expect(fs.realpathSync(modules(worktree, '@acme/money'))).toBe(path.join(worktree, 'packages/money'));
+  expect(fs.realpathSync(modules(worktree, 'vue'))).toBe(modules(worktree, '.pnpm/vue@3/node_modules/vue'));
+  expect(fs.readlinkSync(modules(worktree, 'linked'))).toBe(elsewhere);
+  expect(await status(worktree)).toBe('');
+
+  // Package managers replace the files of packages, but change their own records.
+  fs.writeFileSync(modules(worktree, '.package-lock.json'), "the agent's");
+  fs.rmSync(modules(worktree, 'react'), { recursive: true });
+  expect(await start('s1')).toBe(worktree);
+  expect(fs.existsSync(modules(worktree, 'react'))).toBe(false);
+  await remove('s1');
+  for (const name of files) expect(fs.readFileSync(modules(root(), name), 'utf8')).toBe("the user's");
+});
+
+it("links to the installed packages on a branch that doesn't ignore them", async () => {
+  write('.gitignore', '');
+  await commit('rules');
+  write('.gitignore', 'node_modules/\n');
+  write('node_modules/react/index.js', '');
+  const worktree = await start('s1');
+  expect(fs.realpathSync(path.join(worktree, 'node_modules'))).toBe(path.join(root(), 'node_modules'));
+  expect(await status(worktree)).toBe('');
+});
+
+it('completes an interrupted copy, and adds new settings when the session is opened again', async () => {
+  write('.gitignore', 'node_modules/\ndata/\n*.local\n');
+  await commit('rules');
+  for (const name of ['node_modules/react/index.js', 'node_modules/vue/index.js', 'data/a']) write(name, 'kept');
+  const worktree = await start('s1');
+  const packages = path.join(worktree, 'node_modules');
+  fs.rmSync(path.join(packages, 'react'), { recursive: true });
+  fs.renameSync(packages, `${packages}.vexel-unfinished`);
+  write('settings.local', '');
+  await start('s1');
+  expect(fs.readdirSync(packages).sort()).toEqual(['react', 'vue']);
+  expect(fs.readdirSync(worktree)).toContain('settings.local');
+  expect(await status(worktree)).toBe('');
+});
+
+it("shares settings and data, but nothing that is made from the code of the user's checkout", async () => {
+  const packages = 'lib/python3.14/site-packages';
+  const environments = ['venv', '.venv'].map((name) => `${name}/${packages}/other.pth`);
+  const shared = ['.env', 'local.js', '.vexel/mcp.json', '.terraform/environment', 'data/file', ...environments];
+  const unshared = [
+    '.next/a',
+    'dist/a',
+    'cmake-build-debug/a',
+    'src/__pycache__/a.pyc',
+    'src/a.o',
+    'src/a.egg-info/a',
+    '.nx/data/a',
+  ];
+  write(
+    '.gitignore',
+    '.*\n!.gitignore\n!.nx/\ndata/\nenv*/\ndist/\n*-debug/\n__pycache__/\n*.egg-info/\n*.o\n*.js\ntarget\n',
+  );
+  await commit('rules');
+  for (const file of [...shared, ...unshared]) write(file, `${root()}-other\n`);
+  write(`env/${packages}/project.pth`, `${root()}\n`);
+  write(`env-copy/${packages}/project.dist-info/direct_url.json`, `{"url": "file://${root()}"}`);
+  fs.symlinkSync(dir(), path.join(root(), 'target'));
+  // These folders ignore themselves, so git lists what they contain.
+  for (const folder of ['venv', 'build']) write(`${folder}/.gitignore`, '*');
+  write('build/a/b', '');
+  const worktree = await start('s1');
+  const names = ['.env', '.git', '.gitignore', '.terraform', '.venv', '.vexel', 'data', 'local.js', 'src', 'venv'];
+  expect(fs.readdirSync(worktree).sort()).toEqual(names);
+  expect(fs.readdirSync(path.join(worktree, 'src'))).toEqual(['a.txt']);
+  for (const file of shared) expect(fs.realpathSync(path.join(worktree, file))).toBe(path.join(root(), file));
+  expect([await status(worktree), await status(root())]).toEqual(['', '']);
+  fs.rmSync(path.join(root(), 'venv/.gitignore'));
+  expect(await status(root())).toBe(`?? venv/${packages}/other.pth\n`);
 });
 
 it("starts at the remote's current commit, and names a branch that it cannot fetch", async () => {
