@@ -32,7 +32,7 @@ class WorktreeFetchError extends Error {
     readonly baseRef: string,
     cause: Error,
   ) {
-    super(`failed to fetch ${baseRef}: ${cause.message}`, { cause });
+    super(`failed to fetch ${baseRef} (to start without it, disable the worktree toggle): ${cause.message}`, { cause });
   }
 }
 

@@ -278,7 +278,7 @@ it("starts at the remote's current commit, and names a branch that it cannot fet
   await git('config', 'remote.origin.url', 'ext::sleep 1000');
   await git('config', 'protocol.ext.allow', 'always');
   await expect(start('s7', 'origin/main', 100)).rejects.toThrow(
-    /^failed to fetch origin\/main: .* timed out after 100ms$/,
+    /^failed to fetch origin\/main \(.* disable the worktree toggle\): .* timed out after 100ms$/,
   );
   await git('checkout', '--quiet', '--orphan', 'empty');
   await expect(start('s7', 'empty')).rejects.toThrow('repository has no commits yet');
