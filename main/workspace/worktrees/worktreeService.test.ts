@@ -4,6 +4,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { GitService } from '../git/gitService';
 import { runGitStrict } from '../git/runGit';
+import { inspectWorktree } from './worktreeDirt';
 import { WorktreeService } from './worktreeService';
 
 const { dir, root, git, write, commit } = useGitRepository();
@@ -332,6 +333,35 @@ it('leaves no worktree behind if a hook fails, and adds submodules if it can', a
   expect([fs.readdirSync(worktreesRoot()), await registered()]).toEqual([[], 0]);
   fs.rmSync(hook);
   await start('s3');
+});
+
+it('never takes back the version of a submodule, and leaves out what the user has left out', async () => {
+  // By default, git refuses to clone submodules from local folders.
+  await git('config', '--global', 'protocol.ext.allow', 'always');
+  const names = ['local', 'lost', 'shared', 'unreachable', 'unused'];
+  for (const name of names) {
+    const remote = path.join(dir(), name);
+    await git('clone', '--quiet', root(), remote);
+    await git('submodule', '--quiet', 'add', `ext::git %s ${remote}`, name);
+  }
+  write('local/src/a.txt', 'not pushed\n');
+  await at(path.join(root(), 'local'), 'commit', '--quiet', '--all', '--message=not pushed');
+  await commit('submodules');
+  // A colleague has recorded a commit without pushing it.
+  await git('update-index', '--cacheinfo', `160000,${'1'.repeat(40)},lost`);
+  await git('commit', '--quiet', '--message=lost');
+  await git('submodule', '--quiet', 'deinit', 'unused');
+  fs.rmSync(path.join(dir(), 'unreachable'), { recursive: true });
+
+  const worktree = await start('s1');
+  const files = names.map((name) => path.join(worktree, name, 'src/a.txt'));
+  const texts = files.map((file) => (fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : ''));
+  expect(texts).toEqual(['not pushed\n', '', 'one\n', '', '']);
+  expect(await inspectWorktree(new GitService(), worktree)).toBeNull();
+
+  // Without `--recurse-submodules`, git clones none.
+  await git('submodule', '--quiet', 'deinit', '--all', '--force');
+  expect(fs.existsSync(path.join(await start('s2'), 'shared/src/a.txt'))).toBe(true);
 });
 
 it('separates the worktrees of repositories whose folders have the same name, because the user may trust only one', () => {

@@ -6,7 +6,8 @@ import { GitWorktreeError } from '@/main/core/errors';
 import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import { isSessionId } from '@/shared/types/session';
-import { runGit, runGitStrict } from '../git/runGit';
+import { ask } from '../git/askGit';
+import { runGitStrict } from '../git/runGit';
 import { type BaseCommitOptions, findBaseCommit } from './baseCommit';
 import { updateSharedExclude } from './excludeBlocks';
 import { syncIgnoredPaths } from './ignoredLinks';
@@ -35,6 +36,27 @@ export interface TaskWorktree {
 }
 
 const nameOf = (repoPath: string): string => path.basename(path.resolve(repoPath)) || 'repo';
+
+/**
+ * Runs in each submodule that git could clone. Commits that weren't pushed come from the user's checkout. Without its
+ * commit, a submodule has to stay empty, because the next commit in the worktree would record another version of it.
+ */
+const checkOutSubmodule = (checkout: string) => `
+  git -c protocol.file.allow=always fetch --quiet '${checkout.replaceAll("'", `'\\''`)}'/"$displaypath/.git" $sha1
+  git checkout --quiet --force --detach $sha1 || exec rm .git
+  git submodule --quiet update --init --recursive || git submodule --quiet deinit --all --force`;
+
+/** Adds the submodules that the user hasn't left out. If git can't get one of them, it checks out none by itself. */
+async function addSubmodules(checkout: string, worktreePath: string): Promise<void> {
+  const run = (...args: string[]) => runGitStrict(worktreePath, args, SUBMODULE_OPTIONS);
+  const states = (await ask(checkout, 'submodule', 'status')) ?? '';
+  // If the checkout has none at all, it was cloned without them, which is git's default and not a choice.
+  const leftOut = (/^[^-]/m.test(states) && states.match(/(?<=^-\w+ ).+$/gm)) || [];
+  const paths = ['.', ...leftOut.map((name) => `:(exclude,literal)${name}`)];
+  await run('submodule', 'update', '--init', '--recursive', '--', ...paths)
+    .catch(() => run('submodule', 'foreach', checkOutSubmodule(checkout)))
+    .catch(() => {});
+}
 
 export class WorktreeService {
   /** Ensures that creating, reusing and deleting one session's worktree run one after the other. */
@@ -81,7 +103,7 @@ export class WorktreeService {
     try {
       await runGitStrict(repoPath, ['worktree', 'add', '--detach', worktreePath, commit], CHECKOUT_OPTIONS);
       if (fs.existsSync(path.join(worktreePath, '.gitmodules'))) {
-        await runGit(worktreePath, ['submodule', 'update', '--init', '--recursive'], SUBMODULE_OPTIONS).catch(() => {});
+        await addSubmodules((await ignored).checkout, worktreePath);
       }
       await this.syncLinks(repoPath, worktreePath, await ignored);
     } catch (error) {
