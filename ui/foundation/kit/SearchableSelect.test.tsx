@@ -8,11 +8,11 @@ const rows = () => screen.queryAllByRole('menuitem').map(({ textContent }) => te
 const press = (key: string) => fireEvent.keyDown(document.activeElement!, { key });
 const search = (value: string) => fireEvent.change(screen.getByRole('textbox'), { target: { value } });
 
-function open(count: number) {
+function open(count: number, numberOf = (index: number) => index + 1) {
   const onValueChange = vi.fn();
   const options = Array.from({ length: count }, (_, index) => ({
     id: `id-${index + 1}`,
-    label: `Row ${index + 1}`,
+    label: `Row ${numberOf(index)}`,
     desc: 'Second line',
     disabled: index === 1,
   }));
@@ -58,6 +58,17 @@ it('moves through field and rows with the arrow keys, and searches for text type
   press('Enter');
   expect(onValueChange).toHaveBeenCalledExactlyOnceWith('id-1');
   expect(rows()).toEqual([]);
+});
+
+it('chooses the first row that was found, or the one with exactly this name, if the user presses Enter in the field', () => {
+  const onValueChange = open(60, (index) => 60 - index);
+  press('Enter');
+  search('nothing');
+  press('Enter');
+  expect(onValueChange).not.toHaveBeenCalled();
+  search('row 1');
+  press('Enter');
+  expect(onValueChange).toHaveBeenCalledExactlyOnceWith('id-60');
 });
 
 it('searches for text that is typed after the pointer has left the rows, even if the user was writing before', () => {

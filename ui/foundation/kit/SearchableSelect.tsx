@@ -95,9 +95,13 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
     // Hide the key from the menu. Otherwise the menu would use letters for its own search, and Tab couldn't reach the
     // button beside the field.
     event.stopPropagation();
-    if (nativeEvent.isComposing || (key !== 'ArrowDown' && key !== 'ArrowUp')) return;
+    const isSearched = target === field && field.value.trim() !== '';
+    if (nativeEvent.isComposing || !(key === 'ArrowDown' || key === 'ArrowUp' || (key === 'Enter' && isSearched)))
+      return;
     event.preventDefault();
-    rows.at(key === 'ArrowDown' ? 0 : -1)?.focus();
+    // As in the model menu, Enter chooses the first row that was found.
+    if (key === 'Enter') rows[0]?.click();
+    else rows.at(key === 'ArrowDown' ? 0 : -1)?.focus();
   } else if (row === 0 && key === 'ArrowUp') {
     event.stopPropagation();
     event.preventDefault();
@@ -114,7 +118,11 @@ function OptionList<T extends SearchableOption>(props: OptionListProps<T>) {
   const [query, setQuery] = useState('');
   const [isExpanded, setExpanded] = useState(false);
   const wanted = query.trim().toLowerCase();
-  const found = wanted ? options.filter(({ label }) => label.toLowerCase().includes(wanted)) : options;
+  // If the whole name was typed, Enter must choose that one, even if "feature-10" is before "feature-1".
+  const isExact = ({ label }: T) => label.toLowerCase() === wanted;
+  const found = options
+    .filter(({ label }) => label.toLowerCase().includes(wanted))
+    .sort((one, other) => Number(isExact(other)) - Number(isExact(one)));
   const shown = found.slice(0, isExpanded ? SEARCHABLE_SELECT_EXPAND_LIMIT : SEARCHABLE_SELECT_PREVIEW);
   const hiddenCount = found.length - shown.length;
   const emptyText = (wanted && noMatchLabel) || emptyLabel;
