@@ -22,6 +22,9 @@ interface ChangesDiffBodyProps {
   viewer: RefObject<DiffViewerHandle | null>;
 }
 
+/** The inline view draws all deleted lines at once, and tens of thousands would freeze the window. */
+const isTooLongInline = ({ deletions }: FileDiffModel): boolean => deletions > 5000;
+
 export const ChangesDiffBody = (props: ChangesDiffBodyProps) => (
   <>
     {props.file.notes?.map((note) => (
@@ -33,7 +36,14 @@ export const ChangesDiffBody = (props: ChangesDiffBodyProps) => (
         {note}
       </p>
     ))}
-    {!isFolder(props.file.path) && <FileDiff {...props} />}
+    {!isFolder(props.file.path) && (
+      <FileDiff
+        // An existing editor would first draw its previous comparison inline, with all those lines.
+        key={String(isTooLongInline(props.file))}
+        {...props}
+        sideBySide={props.sideBySide || isTooLongInline(props.file)}
+      />
+    )}
   </>
 );
 

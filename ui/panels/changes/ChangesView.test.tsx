@@ -5,12 +5,15 @@ import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import type { SessionMeta } from '@/shared/types/session';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import type { CodeDiffViewerProps } from '../editor/viewerProps';
 import { ChangesPanelList } from './ChangesPanelList';
 import { ChangesView } from './ChangesView';
 
 vi.mock('../editor/CodeDiffViewer', () => ({
   FOLDED_LINE_HEIGHT: 18,
-  CodeDiffViewer: ({ modifiedContent }: { modifiedContent: string }) => <pre>{modifiedContent}</pre>,
+  CodeDiffViewer: ({ modifiedContent, renderSideBySide }: CodeDiffViewerProps) => (
+    <pre data-side-by-side={renderSideBySide}>{modifiedContent}</pre>
+  ),
 }));
 
 /** Whether the element with this text is in view. */
@@ -227,6 +230,14 @@ it('describes the change instead of showing two versions that look equal', async
   await expect.poll(() => document.querySelectorAll('pre')).toHaveLength(1);
   expect(files()).toHaveProperty(['inner/lib']);
   expect(screen.getByText('Another git repository')).toBeDefined();
+});
+
+it('shows a file with thousands of deleted lines side by side, even in the inline view', async () => {
+  const shortened = diffOf('long.ts').replace('-1 +1', '-1,6000 +1').replace('-old\n', '-old\n'.repeat(6000));
+  show({ diff: diffOf('a.ts') + shortened });
+  fireEvent.click(await screen.findByRole('button', { name: 'Switch to inline view' }));
+  const isSideBySide = async (path: string) => (await screen.findByText(`text of ${path}`)).dataset.sideBySide;
+  expect([await isSideBySide('a.ts'), await isSideBySide('long.ts')]).toEqual(['false', 'true']);
 });
 
 it('reads only the files that are in view', async () => {
