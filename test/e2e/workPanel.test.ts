@@ -88,11 +88,19 @@ it('shows the differences from the last commit, and follows the disk', async () 
 
   // A triple click on a deleted line also selects the beginning of the next deleted part.
   await button(page, 'Switch to inline view').click();
-  write('src/cart.ts', lines(300).replace('line5 = 0', 'line5 = 1').replace('line7 = 0', 'line7 = 1'));
+  write('src/cart.ts', lines(1000).replace('line5 = 0', 'line5 = 1').replace('line7 = 0', 'line7 = 1'));
   await row('cart.ts').scrollIntoViewIfNeeded();
   await row('cart.ts').locator('.line-delete .view-line', { hasText: 'line5 ' }).click({ clickCount: 3 });
   await page.keyboard.press('Control+C');
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('const line5 = 0;');
+  // The new number of a line is right behind its old one, so it needs more room than its four digits.
+  const number = row('cart.ts').locator('.modified .line-numbers', { hasText: /^7$/ });
+  const digitsOfRoom = await number.evaluate((element) => {
+    const digit = document.createRange();
+    digit.selectNodeContents(element);
+    return element.clientWidth / digit.getBoundingClientRect().width;
+  });
+  expect(digitsOfRoom).toBeGreaterThan(4.5);
   await button(page, 'Switch to split view').click();
 
   // At the top of a file that begins with a collapsed part, what the agent adds there is visible.

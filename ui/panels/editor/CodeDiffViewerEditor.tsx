@@ -40,15 +40,18 @@ const LONG_LINE = 10_000;
  * All diffs are calculated one after another, so none may take long. For a changed line of 300 KB, the editor's better
  * algorithm needs two minutes, whatever its time limit is. The simpler one needs less than a second.
  */
-const comparisonOf = (original: string, modified: string) =>
-  ({
+function comparisonOf(original: string, modified: string) {
+  const texts = [original.split('\n'), modified.split('\n')];
+  const digits = String(Math.max(...texts.map((lines) => lines.length))).length;
+  return {
     maxComputationTime: 1000,
-    diffAlgorithm: [original, modified].some((text) => text.split('\n').some(({ length }) => length > LONG_LINE))
-      ? 'legacy'
-      : 'advanced',
+    diffAlgorithm: texts.some((lines) => lines.some(({ length }) => length > LONG_LINE)) ? 'legacy' : 'advanced',
+    // In the inline view, a line's old and new numbers are next to each other. The additional character separates them.
+    lineNumbersMinChars: Math.max(EDITOR_OPTIONS.lineNumbersMinChars, digits + 1),
     // Otherwise, the inline view of a new file would begin with an empty line, as if that had been deleted.
     experimental: { useTrueInlineView: original === '' },
-  }) satisfies editor.IDiffEditorOptions;
+  } satisfies editor.IDiffEditorOptions;
+}
 
 /** Names for screen readers. Every change of the options has to repeat them, because it would remove them otherwise. */
 const SIDE_NAMES = {
