@@ -62,3 +62,21 @@ it('follows an output that keeps its length because it loses its beginning', () 
   print('2 3');
   expect(output.scrollTop).toBe(500);
 });
+
+it('shows a long response that curl has printed between two states of its progress bar', () => {
+  const test = testSession();
+  test.actions.setActiveSession(test.id);
+  const response = JSON.stringify(Array.from({ length: 100 }, (_, id) => ({ id })));
+  const content = `\r  0 --:--:-- 0\r  0 --:--:-- 0${response}\r 50 --:--:-- 9\r100 --:--:-- 9\n`;
+  test.emit(
+    loaded([], { cwd: '/work' }),
+    { type: 'toolCall', toolCallId: 'curl', name: 'bash', args: {} },
+    { type: 'toolCallUpdate', toolCallId: 'curl', status: 'in_progress', content },
+  );
+  const { container } = render(
+    <ModeSessionProvider value={{ store: test.store, scope: 'chat' }}>
+      <ToolCall toolCallId="curl" />
+    </ModeSessionProvider>,
+  );
+  expect(container.querySelector('pre')!.textContent).toBe(`  0 --:--:-- 0${response}\n100 --:--:-- 9\n`);
+});

@@ -54,12 +54,16 @@ export const Label = ({ children, bold, isError }: LabelProps) => (
 /** Sequences for colours and the cursor, for links and titles, and all others. */
 const TERMINAL_CODES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-~])/g;
 
-/** Like a terminal, this shows only the last state of a progress bar, which draws itself again after each `\r`. */
+/**
+ * Like a terminal, this shows only the last state of a progress bar, which draws itself again after each `\r`. Longer
+ * text is no progress bar: `curl` prints a long response right behind its own one before it draws that again.
+ */
 const asInTerminal = (output: string): string =>
   output
     .replace(TERMINAL_CODES, '')
     .replace(/\r(?=[\r\n]|$)/g, '')
-    .replace(/^.*\r/gm, '');
+    .replace(/^.{0,300}\r/gm, '')
+    .replace(/\r/g, '\n');
 
 interface ToolCallIOProps {
   input?: string;
