@@ -9,7 +9,7 @@ import type { LoadedCollections, SessionViewState, TimelineItem } from './types'
  * turn's own rows come from what is already on screen.
  */
 export function withLiveRows(loaded: LoadedCollections, session: SessionViewState) {
-  const liveStart = session.timelineHydrated ? (session.turnStartIndex ?? session.timeline.length) : 0;
+  const liveStart = session.turnStartIndex ?? session.timeline.length;
   const liveRows = session.timeline.slice(liveStart);
   const history = historyBefore(liveRows, loaded, session);
   const moved = (index: number | undefined) => (index === undefined ? undefined : index - liveStart + history.length);

@@ -149,6 +149,25 @@ it('shows a turn only once if its conversation is reopened while the turn is bei
   expect(rows()).toEqual(['Hi', 'Done', 'Next', 'thought t']);
 });
 
+it('shows a queued prompt only once if something else happened while the user looked at another conversation', () => {
+  const { id, actions, emit, rows } = testSession();
+  const other = `${id}-other`;
+  const history = [user('Hi'), reply('Done')];
+  actions.setActiveSession(id);
+  emit(loaded(history), { type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
+  actions.setActiveSession(other);
+  emit({ ...loaded([user('Other')]), sessionId: other });
+  emit({ type: 'agentActivity', event: { kind: 'compaction_end', result: {} } });
+  emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm1', token: 'By itself' });
+  emit({ type: 'agentDone', aborted: false });
+  actions.addUserMessage(id, 'Next');
+  emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm2', token: 'Now' });
+  actions.setActiveSession(id);
+  const compaction = { type: 'compaction', role: 'compaction', content: null, id: 'c1' } as const;
+  emit(loaded([...history, compaction, reply('By itself', 'm1'), user('Next')]));
+  expect(rows()).toEqual(['Hi', 'Done', 'compaction c1', 'By itself', 'Next', 'Now']);
+});
+
 it('recognises a running background command, even after another conversation was shown', () => {
   const { id, store, actions, emit } = testSession();
   const other = `${id}-other`;
