@@ -4,6 +4,7 @@ import { useCallback } from 'react';
 import { useStore } from 'zustand';
 import type { SubagentRecord } from '@/shared/types/transcript';
 import { extractStringArg } from '@/ui/components/markdown/fileReferences';
+import { useHasLocalFiles } from '@/ui/components/workspace/openFile';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
@@ -104,7 +105,8 @@ interface InvocationRowProps {
 
 /**
  * A tool call that runs or has run a subagent. Once the subagent has ended, the row uses the log's record, which has
- * the transcript.
+ * the transcript. That of a remote subagent is out of reach, so its row keeps the conversation that the agent has sent.
+ * The agent sends it again whenever it loads the session.
  */
 export function NativeSubagentRow({ toolCallId, toolCall }: InvocationRowProps) {
   const call = useSessionRow('toolCalls', toolCallId) ?? toolCall;
@@ -115,12 +117,13 @@ export function NativeSubagentRow({ toolCallId, toolCall }: InvocationRowProps) 
   const isWorking = useSubagentStore(({ parents }) => isSubagentWorking(parents[parentId]?.children[id]));
   const isWhole = useSubagentStore(({ parents }) => hasWholeConversation(parents[parentId]?.children[id]));
   const isParentLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
+  const hasLocalFiles = useHasLocalFiles();
   if (!call || !id) return null;
 
   // The subagent may continue after the call that started it has ended.
   const status = isWorking ? 'running' : nativeStatus(call.status);
   const isOver = record && record.status !== 'running';
-  if (record && (!isWhole || (isOver && !isWorking))) {
+  if (record && (!isWhole || (hasLocalFiles && isOver && !isWorking))) {
     // The record may still say "running": if the agent was killed, the end was never recorded, and if the subagent has
     // only just ended, the page's copy of the record is outdated.
     const isRecordTrue = !isWorking && (isOver || (isParentLive && !association));

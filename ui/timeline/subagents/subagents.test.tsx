@@ -1,9 +1,11 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SessionMeta } from '@/shared/types/session';
 import type { SubagentRecord, TranscriptItem } from '@/shared/types/transcript';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { ModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { MessageList } from '../MessageList';
 import { AgentPane } from './AgentPane';
@@ -133,6 +135,27 @@ it('shows a subagent once, with its whole log, after a reload while it was worki
   click(/^Subagent/);
   await poll();
   expect(screen.getByText('From the start')).toBeDefined();
+});
+
+it('shows the conversation of a finished subagent in a remote workspace, whose log is out of reach', () => {
+  const environment = { kind: 'remote', workspaceId: 'harbour' };
+  useSessionDataStore.setState({ sessions: [{ id: test.id, scope: 'chat', environment } as SessionMeta] });
+  const call = { toolCallId: 'call', name: 'subagent', subagentSessionId: 'c' };
+  test.emit(
+    loaded([record('c', { toolCallId: 'call', sessionFile: '/there/c.jsonl' })]),
+    { type: 'toolCall', ...call },
+    { type: 'toolCallResult', success: true, ...call },
+  );
+  const { applyUpdate, applyNotifications } = useSubagentStore.getState();
+  const text = (sessionUpdate: string, words: string) => ({
+    sessionId: 'c',
+    update: { sessionUpdate, messageId: words, content: { type: 'text', text: words } },
+  });
+  applyUpdate(test.id, { sessionId: 'c', state: { state: 'idle' } });
+  applyNotifications(test.id, [text('user_message_chunk', 'Look'), text('agent_message_chunk', 'Found it')]);
+  render(<Session />);
+  click(/^Subagent/);
+  expect(screen.getByText('Found it')).toBeDefined();
 });
 
 it('reads a stored transcript repeatedly, and does not re-render it if it is unchanged', async () => {
