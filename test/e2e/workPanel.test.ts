@@ -62,10 +62,12 @@ it('shows the differences from the last commit, and follows the disk', async () 
   await expect.poll(() => shownLines(page)).toContain('export const cents = 10;');
   write('src/money.ts', 'export const cents = 1;\n');
   await expect.poll(() => shownLines(page)).toContain('export const cents = 1;');
-  write('all/new/with blanks.md', '# One\n');
+  write('all/new/when to use names with blanks.md', '# One\n');
   await expect.poll(() => shownLines(page)).toContain('# One');
-  write('all/new/with blanks.md', '# Two\n');
+  write('all/new/when to use names with blanks.md', '# Two\n');
   await expect.poll(() => shownLines(page)).toContain('# Two');
+  // A long name has two parts, and keeps the blank between them.
+  expect(await row('with blanks.md').getByText('when to use').innerText()).toBe('when to use ');
 
   // A long line of JSON can be shown completely without freezing the page.
   write('all/new/long.json', JSON.stringify(Array.from({ length: 40_000 }, (_, id) => ({ id }))));

@@ -15,10 +15,11 @@ export function MiddleEllipsisText({ text }: { text: string }) {
   }
   const head = beginningOf(text, text.length - TAIL_CHARS);
   return (
-    <span {...USER_CONTENT} dir="auto" className="flex min-w-0">
-      <span className="min-w-8 shrink-1000000 truncate">{head}</span>
+    // The text may be divided at a blank, which would otherwise disappear.
+    <span {...USER_CONTENT} dir="auto" className="flex min-w-0 whitespace-pre">
+      <span className="min-w-8 shrink-1000000 overflow-hidden text-ellipsis">{head}</span>
       {/* If there isn't even room for this part, its start is cut off. */}
-      <span className="flex justify-end overflow-hidden whitespace-pre">{text.slice(head.length)}</span>
+      <span className="flex justify-end overflow-hidden">{text.slice(head.length)}</span>
     </span>
   );
 }
