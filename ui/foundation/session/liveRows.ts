@@ -4,6 +4,9 @@ import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { RowMap } from './rowMap';
 import type { LoadedCollections, SessionViewState, TimelineItem } from './types';
 
+/** Rows that get different ids when they are stored. */
+const RENAMED_ROWS: readonly TimelineItem['kind'][] = ['thought', 'routing-decision', 'compaction'];
+
 /**
  * The beginning of the running turn may be in the loaded conversation too. Rows before the turn come from the load; the
  * turn's own rows come from what is already on screen.
@@ -44,11 +47,13 @@ function historyBefore(
   const start = prompts.at(-Math.max(1, livePrompts)) ?? 0;
   const firstLive = rows.findIndex(({ id }, index) => index >= start && (live.has(id) || live.has(bareToolCallId(id))));
   let end = firstLive < 0 ? rows.length : firstLive;
-  // Thoughts get different ids when they are stored. Those right before the first live row belong to the turn too.
-  while (firstLive >= 0 && rows[end - 1]?.kind === 'thought') end--;
   const prompt = session.messages.get(liveRows[0]?.id ?? '');
-  const stored = loaded.messages.get(rows[end - 1]?.id ?? '');
+  const promptIndex = rows.findLastIndex(({ kind }, index) => index < end && !RENAMED_ROWS.includes(kind));
+  const stored = loaded.messages.get(rows[promptIndex]?.id ?? '');
   const isSamePrompt =
     prompt?.role === 'user' && stored?.role === 'user' && (firstLive >= 0 || sameSteerText(prompt.text, stored.text));
-  return rows.slice(0, isSamePrompt ? end - 1 : end);
+  if (isSamePrompt) return rows.slice(0, promptIndex);
+  // Without a prompt, the thoughts right before the first live row belong to the turn too.
+  while (firstLive >= 0 && rows[end - 1]?.kind === 'thought') end--;
+  return rows.slice(0, end);
 }

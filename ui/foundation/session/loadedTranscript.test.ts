@@ -19,6 +19,14 @@ const tool = (id: string, more: object = {}): TranscriptItem => ({
   result: 'out',
   ...more,
 });
+const compaction: TranscriptItem = { type: 'compaction', role: 'compaction', content: null, id: 'c1' };
+const routed: TranscriptItem = {
+  type: 'routing-decision',
+  role: 'routing-decision',
+  content: null,
+  requestedModelId: 'auto',
+  routedModelId: 'swift',
+};
 
 beforeEach(() => void stubBridge());
 
@@ -163,9 +171,24 @@ it('shows a queued prompt only once if something else happened while the user lo
   actions.addUserMessage(id, 'Next');
   emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm2', token: 'Now' });
   actions.setActiveSession(id);
-  const compaction = { type: 'compaction', role: 'compaction', content: null, id: 'c1' } as const;
   emit(loaded([...history, compaction, reply('By itself', 'm1'), user('Next')]));
   expect(rows()).toEqual(['Hi', 'Done', 'compaction c1', 'By itself', 'Next', 'Now']);
+});
+
+it.each([
+  ['before', []],
+  ['during', [reply('Now', 'm')]],
+])('shows a prompt only once if its conversation is opened %s the reply, after a compaction', (_name, begun) => {
+  const { id, actions, emit, session } = testSession();
+  const kinds = () => session().timeline.map(({ kind }) => kind);
+  const history = [user('Hi'), reply('Done'), user('Stopped'), routed];
+  actions.addUserMessage(id, 'Next');
+  emit({ type: 'streamStart' }, { type: 'agentActivity', event: { kind: 'compaction_end', result: {} } });
+  emit({ type: 'routedModel', requestedModelId: 'auto', routedModelId: 'swift' });
+  if (begun.length > 0) emit({ type: 'streamToken', messageId: 'm', token: 'Now' });
+  const live = kinds();
+  emit(loaded([...history, user('Next'), compaction, routed, ...begun]));
+  expect(kinds().slice(history.length)).toEqual(live);
 });
 
 it('recognises a running background command, even after another conversation was shown', () => {
@@ -233,13 +256,6 @@ it('keeps the visible rows of a remote session when its log or its record arrive
 });
 
 it('shows the end of a long conversation immediately and adds the rest above it, even if it changes', async () => {
-  const routed: TranscriptItem = {
-    type: 'routing-decision',
-    role: 'routing-decision',
-    content: null,
-    requestedModelId: 'auto',
-    routedModelId: 'swift',
-  };
   const parts = [[user('Second')], [user('First'), routed]];
   let answer = () => {};
   const answered = new Promise<void>((resolve) => (answer = resolve));
