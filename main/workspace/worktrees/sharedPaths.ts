@@ -9,12 +9,15 @@ import { inBatches } from '@/main/core/inBatches';
 const TOOL_FOLDER = /(^|\/)\.(?!(bundle|husky|terraform|vexel)(\/|$))/;
 const BUILD_FOLDER =
   /(^|[-_])(build|dist)([-_]|$)|\.egg-info$|^(bin|builddir|debug|obj|out|__pycache__|release|target|vendor)$/i;
+/** With a rule such as "dist/*", git lists what the folder contains, instead of the folder. */
+const BUILD_CONTENTS = /(^|\/)(build|dist|out|target)\/(?!(.*\/)?node_modules$)/;
 /** Compiled code, and what only fits one checkout. */
 const UNSHARED_FILE = /\.(a|class|DS_Store|gitmodules|o|pnp\..*|pyc|tsbuildinfo)$/;
 
 const MAX_OPEN_FILES = 32;
 
 export async function isShared(checkout: string, entry: string): Promise<boolean> {
+  if (BUILD_CONTENTS.test(entry)) return false;
   const name = path.basename(entry);
   const source = path.join(checkout, entry);
   // For git, a link to a folder on another disk is a file.

@@ -223,11 +223,15 @@ it("shares settings and data, but nothing that is made from the code of the user
     'src/a.o',
     'src/a.egg-info/a',
     '.nx/data/a',
+    'src/dist/a',
+    'src/dist/sub/a',
   ];
   write(
     '.gitignore',
     '.*\n!.gitignore\n!.nx/\ndata/\nenv*/\ndist/\n*-debug/\n__pycache__/\n*.egg-info/\n*.o\n*.js\ntarget\n',
   );
+  write('src/.gitignore', '!dist/\ndist/*\n!dist/.gitkeep\n');
+  write('src/dist/.gitkeep', '');
   await commit('rules');
   for (const file of [...shared, ...unshared]) write(file, `${root()}-other\n`);
   write(`env/${packages}/project.pth`, `${root()}\n`);
@@ -239,7 +243,8 @@ it("shares settings and data, but nothing that is made from the code of the user
   const worktree = await start('s1');
   const names = ['.env', '.git', '.gitignore', '.terraform', '.venv', '.vexel', 'data', 'local.js', 'src', 'venv'];
   expect(fs.readdirSync(worktree).sort()).toEqual(names);
-  expect(fs.readdirSync(path.join(worktree, 'src'))).toEqual(['a.txt']);
+  expect(fs.readdirSync(path.join(worktree, 'src'))).toEqual(['.gitignore', 'a.txt', 'dist']);
+  expect(fs.readdirSync(path.join(worktree, 'src/dist'))).toEqual(['.gitkeep']);
   for (const file of shared) expect(fs.realpathSync(path.join(worktree, file))).toBe(path.join(root(), file));
   expect([await status(worktree), await status(root())]).toEqual(['', '']);
   fs.rmSync(path.join(root(), 'venv/.gitignore'));
