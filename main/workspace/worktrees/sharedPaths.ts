@@ -4,6 +4,7 @@
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { inBatches } from '@/main/core/inBatches';
+import { readRegularFile } from '@/main/core/openFile';
 
 /** Tools write to folders that begin with a dot. Only these contain settings, or git's hooks. */
 const TOOL_FOLDER = /(^|\/)\.(?!(bundle|husky|terraform|vexel)(\/|$))/;
@@ -36,7 +37,7 @@ const filesIn = async (folder: string): Promise<string[]> =>
 async function pythonFilesIn(folder: string): Promise<string[]> {
   const versions = await filesIn(path.join(folder, 'lib'));
   const files = (await Promise.all(versions.map((version) => filesIn(path.join(version, 'site-packages'))))).flat();
-  const read = (file: string) => fsp.readFile(file, 'utf8');
+  const read = async (file: string) => (await readRegularFile(file)).toString();
   // A package that was installed from a local folder names it in this file.
   return inBatches(MAX_OPEN_FILES, files, (file) =>
     read(file).catch(() => read(path.join(file, 'direct_url.json')).catch(() => '')),
