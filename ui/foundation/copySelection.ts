@@ -2,8 +2,8 @@
 // colours too, and what is pasted into a letter would stand on a grey or black background.
 import { COPY_TEXT_ATTR } from '@/shared/constants/app';
 
-/** Elements that aren't part of the text. The browser leaves them out of the selection's plain text by itself. */
-const CONTROLS = 'style, button, .select-none, div:empty';
+/** Elements that aren't part of the visible text, such as the heading of footnotes, which is only for screen readers. */
+const INVISIBLE = 'style, button, .select-none, .sr-only, div:empty';
 /** Links to files and footnotes, which only work here. Some would also tell the recipient where a file is. */
 const LOCAL_LINKS = 'a:not([href^="http"], [href^="mailto:"], [href^="tel:"])';
 const OWN_ATTRIBUTES = ['class', 'style', 'data-testid', 'data-escape'];
@@ -20,7 +20,7 @@ export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
   // Letters and e-mails would lose the checkboxes of tasks.
   for (const box of container.querySelectorAll<HTMLInputElement>('[type=checkbox]'))
     box.replaceWith(box.checked ? '☑' : '☐');
-  for (const control of container.querySelectorAll(CONTROLS)) control.remove();
+  for (const element of container.querySelectorAll(INVISIBLE)) element.remove();
   for (const element of container.querySelectorAll<HTMLElement>('*')) {
     // Keeps the figures in a table aligned.
     if (element.style.textAlign) element.setAttribute('align', element.style.textAlign);

@@ -567,7 +567,7 @@ it('copies a whole reply with the line breaks of its paragraphs', () => {
 it("copies a conversation's structure without its styles", () => {
   const template = document.createElement('template');
   template.innerHTML =
-    '<style>p{}</style><button>Copy</button><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p><div class="z"></div>';
+    '<style>p{}</style><button>Copy</button><h2 class="sr-only">Footnotes</h2><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p><div class="z"></div>';
   expect(sanitizeCopiedFragment(template.content)).toBe('<p>A <a href="https://example.com">link</a></p>');
   template.innerHTML =
     '<p style="text-align: right">€9 <a role="link" title="/home/ann/fees.md"><b>fee</b></a><a href="file:///home/ann/a.md">a</a><sup><a href="#fn-1">1</a></sup></p><input type="checkbox" checked><input type="checkbox">';
