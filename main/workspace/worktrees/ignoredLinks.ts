@@ -1,17 +1,17 @@
-// A new worktree contains only tracked files. This adds links to ignored ones in the user's checkout, such as local
-// settings, and a copy of installed packages, so that the agent doesn't have to write or install them again.
+// A new worktree contains only tracked files. This adds what git ignores in the user's checkout, so that the agent
+// doesn't have to write or install it again. Installed packages are copied, settings and data become links, and what is
+// made from the project's code is left out.
+import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { inBatches } from '@/main/core/inBatches';
+import { readRegularFile } from '@/main/core/openFile';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { ask } from '../git/askGit';
-import { copyPackages } from './copyPackages';
+import { containsPackages, copyPackages } from './copyPackages';
 import { writeManagedExclude } from './excludeBlocks';
-import { findIgnoreRules, type IgnoredPath, type IgnoredPaths } from './ignoredPaths';
+import { findIgnoreRules, type IgnoredPaths } from './ignoredPaths';
 import { isShared } from './sharedPaths';
-
-/** A rule such as "*.pyc" can match thousands of files. */
-const MAX_CONCURRENT_LINKS = 32;
 
 interface LinkedWorktree {
   repoPath: string;
@@ -24,49 +24,40 @@ export async function syncIgnoredPaths(
   { checkout, paths }: IgnoredPaths,
 ): Promise<void> {
   if (paths.length === 0) return;
-  const root = await fsp.realpath(worktreesRoot);
-  const hasPlace = await inBatches(MAX_CONCURRENT_LINKS, paths, ({ entry }) => hasOwnParents(worktreePath, entry));
-  const placed = paths.filter((_path, index) => hasPlace[index]);
+  const roots = [await fsp.realpath(worktreesRoot), worktreesRoot];
+  const placed = await select(paths, ({ entry }) => hasOwnParents(worktreePath, entry));
   const files = placed.filter(({ isFolder }) => !isFolder).map(({ entry }) => entry);
+  // For git, a link to a folder is a file. It stays a link, because other projects may use the same packages.
+  const folders = placed.filter(({ isFolder }) => isFolder).map(({ entry }) => entry);
+  const packages = await select(folders, (entry) => containsPackages(path.join(checkout, entry)));
+
+  // The worktree's branch may have other rules than the user's. One such as "node_modules/*" matches only what the
+  // folder contains. Ask before there are any links, because git gives up at a folder that is one.
+  const contentOf = (entry: string) => `${entry}/a`;
   const ignoredFiles = await findIgnoreRules(worktreePath, files);
-  const packages = placed.filter(({ entry, isFolder }) => isFolder && path.basename(entry) === 'node_modules');
-  // This is a separate question, because git gives up at a folder that is a link by now.
-  const ignoredPackages = await findIgnoreRules(
-    worktreePath,
-    packages.map(({ entry }) => `${entry}/`),
-  );
-  const link = async ({ entry, isFolder }: IgnoredPath): Promise<boolean> => {
-    if (!(await isShared(checkout, entry))) return false;
-    // Link a file only if the worktree's branch ignores it too. Otherwise git would report the link as a change, and a
-    // rule that hides the link would also hide the user's own file on that branch.
-    if (!isFolder && !ignoredFiles.has(entry)) return false;
-    const source = await fsp.realpath(path.join(checkout, entry)).catch(() => path.join(checkout, entry));
-    // The folder of all worktrees may be in the checkout. A worktree with a link to it would contain itself.
-    if (workspaceRelativePath(source, root) !== null) return false;
-    // Copy packages only if the worktree's branch ignores them too. Then no other rule is needed to hide them.
-    const isIgnored = ignoredPackages.has(`${entry}/`);
-    if (isIgnored && (await copyPackages(checkout, source, path.join(worktreePath, entry)))) return false;
-    return linkEntry(worktreePath, entry, source, [root, worktreesRoot]);
-  };
-  const isLinked = await inBatches(MAX_CONCURRENT_LINKS, placed, link);
-  await writeManagedExclude(
-    repoPath,
-    worktreePath,
-    placed.filter(({ isFolder }, index) => isFolder && isLinked[index]),
-  );
+  const ignoredPackages = await findIgnoreRules(worktreePath, packages.map(contentOf));
+
+  const linked = await select(placed, async ({ entry, isFolder }) => {
+    const source = path.join(checkout, entry);
+    if (packages.includes(entry)) {
+      // Git would list a copy that no rule hides. Some packages ignore themselves.
+      const isHidden = ignoredPackages.has(contentOf(entry)) || fs.existsSync(path.join(source, '.gitignore'));
+      if (isHidden && (await copyPackages(checkout, worktreePath, entry))) return false;
+    } else {
+      // Git would list a link that no rule hides, and a new rule would also hide the user's own file on that branch.
+      if (!isFolder && !ignoredFiles.has(entry)) return false;
+      if (!(await isShared(checkout, entry))) return false;
+    }
+    return addLink(path.join(worktreePath, entry), source, roots);
+  });
+  const linkedFolders = linked.filter(({ isFolder }) => isFolder);
+  await writeManagedExclude(repoPath, worktreePath, linkedFolders);
 }
 
-/** Returns true if the worktree has the link afterwards. */
-async function linkEntry(worktreePath: string, entry: string, source: string, roots: string[]): Promise<boolean> {
-  const link = path.join(worktreePath, entry);
-  const state = await healOrKeepLink(link, source, roots);
-  if (state === 'healed') return true;
-  if (state === 'skip') return (await readLink(link)) === source;
-  await fsp.mkdir(path.dirname(link), { recursive: true });
-  return fsp.symlink(source, link).then(
-    () => true,
-    () => false,
-  );
+/** A few at a time, because a rule such as "*.pyc" can match thousands of files. */
+async function select<T>(items: T[], test: (item: T) => Promise<boolean>): Promise<T[]> {
+  const results = await inBatches(32, items, test);
+  return items.filter((_item, index) => results[index]);
 }
 
 /** On another branch, a parent may be a file, or a link that leads out of the worktree. */
@@ -81,26 +72,33 @@ async function hasOwnParents(worktreePath: string, entry: string): Promise<boole
   return true;
 }
 
-/** Repairs a link that is broken or leads through another worktree. Anything else at this path stays. */
-async function healOrKeepLink(link: string, source: string, roots: string[]): Promise<'missing' | 'healed' | 'skip'> {
-  if (!(await fsp.lstat(link).catch(() => undefined))) return 'missing';
+/** Returns true if the worktree has the link afterwards. Anything else at this path stays. */
+async function addLink(link: string, target: string, roots: string[]): Promise<boolean> {
+  const source = await fsp.realpath(target).catch(() => target);
+  // The folder of all worktrees may be in the checkout. A worktree with a link to it would contain itself.
+  if (roots.some((root) => workspaceRelativePath(source, root) !== null)) return false;
+  if (await isBroken(link, roots)) await fsp.rm(link).catch(() => {});
+  await fsp.mkdir(path.dirname(link), { recursive: true });
+  const copy = () => fsp.cp(source, link, { force: false, preserveTimestamps: true });
+  await (source === target && (await isProgram(source)) ? copy() : fsp.symlink(source, link)).catch(() => {});
+  return (await readLink(link)) === source;
+}
+
+/** Some compilers write into an existing program. Through a link, that would change the user's, or fail while it runs. */
+async function isProgram(file: string): Promise<boolean> {
+  const isExecutable = fsp.access(file, fs.constants.X_OK);
+  const start = await isExecutable.then(() => readRegularFile(file, 4)).catch(() => undefined);
+  return start?.toString('latin1') === '\x7fELF';
+}
+
+/** Also true for a link that leads through another worktree. */
+async function isBroken(link: string, roots: string[]): Promise<boolean> {
   const target = await readLink(link);
-  if (target === undefined) return 'skip';
+  if (target === undefined) return false;
   const isManaged = roots.some((root) => target.startsWith(root + path.sep));
   const isDangling = !(await fsp.stat(link).catch(() => undefined));
-  if (!isManaged && !isDangling) return 'skip';
-  // If the branch itself contains the link, repairing it would count as a change.
-  if (await ask(path.dirname(link), 'ls-files', '--', path.basename(link))) return 'skip';
-  const temporary = `${link}.vexel-heal-tmp`;
-  try {
-    await fsp.rm(temporary, { force: true });
-    await fsp.symlink(source, temporary);
-    await fsp.rename(temporary, link);
-    return 'healed';
-  } catch {
-    await fsp.rm(temporary, { force: true }).catch(() => {});
-    return 'skip';
-  }
+  // If the branch itself contains the link, replacing it would count as a change.
+  return (isManaged || isDangling) && !(await ask(path.dirname(link), 'ls-files', '--', path.basename(link)));
 }
 
 /** Returns undefined if the file is not a link. */

@@ -30,9 +30,11 @@ export async function listIgnoredPaths(repoPath: string): Promise<IgnoredPaths> 
     // Names that are not UTF-8 can't be converted back to the original bytes.
     .flatMap(({ index, path: name }) => (index === '!' && !name.includes('\uFFFD') ? name : []));
   const parent = (name: string) => `${path.dirname(name)}/`;
-  // Some tools create folders that ignore themselves. Git only lists what these contain.
   const ownRules = new Map(ignored.filter((name) => name.endsWith('/.gitignore')).map((file) => [parent(file), file]));
-  const names = [...new Set(ignored.map((name) => (ownRules.has(parent(name)) ? parent(name) : name)))];
+  // Some tools create folders that ignore themselves, and some projects have a rule such as "node_modules/*". Git only
+  // lists what these folders contain.
+  const isWhole = (folder: string) => ownRules.has(folder) || path.basename(folder) === 'node_modules';
+  const names = [...new Set(ignored.map((name) => (isWhole(parent(name)) ? parent(name) : name)))];
   const isFolder = (name: string) => name.endsWith('/');
   const rules = new Map([...(await findIgnoreRules(checkout, names.filter(isFolder))), ...ownRules]);
   const isOfBranch = (file = '/') => path.basename(file) === '.gitignore' && !path.isAbsolute(file);

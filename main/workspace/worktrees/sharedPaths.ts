@@ -1,45 +1,61 @@
-// Decides what a worktree shares with the user's checkout: installed packages, local settings and data, but nothing that
-// is made from the project's own code. Otherwise the agent's tests could run the user's code, or the user's next build
-// could contain the agent's.
+// Decides what a worktree shares with the user's checkout: settings, keys, notes and data, but nothing that tools make
+// from the project's code. Otherwise the agent's tests could run the user's code, or the user's next build could contain
+// the agent's. An unknown name is shared, because missing notes do more harm than a shared cache.
 import fsp from 'node:fs/promises';
 import path from 'node:path';
-import { inBatches } from '@/main/core/inBatches';
 import { readRegularFile } from '@/main/core/openFile';
 
-/** Tools write to folders that begin with a dot. Only these contain settings, or git's hooks. */
-const TOOL_FOLDER = /(^|\/)\.(?!(bundle|husky|terraform|vexel)(\/|$))/;
-const BUILD_FOLDER =
-  /(^|[-_])(build|dist)([-_]|$)|\.egg-info$|^(bin|builddir|debug|obj|out|__pycache__|release|target|vendor)$/i;
-/** With a rule such as "dist/*", git lists what the folder contains, instead of the folder. */
-const BUILD_CONTENTS = /(^|\/)(build|dist|out|target)\/(?!(.*\/)?node_modules$)/;
-/** Compiled code, and what only fits one checkout. */
-const UNSHARED_FILE = /\.(a|class|DS_Store|gitmodules|o|pnp\..*|pyc|tsbuildinfo)$/;
+/** Made from the project's code, or valid in one checkout only. */
+const BUILT_FOLDERS = new Set(
+  `.angular .astro .aws-sam .content-collections .contentlayer .cxx .dart_tool .deps .direnv .docusaurus .expo .godot
+  .gradle .jj .libs .next .nitro .nox .nuxt .nx .output .pixi .react-router .source .svelte-kit .tox .turbo .vite
+  .vuepress .webpack .yarn __generated__ __pycache__ _site build builds CMakeFiles Debug dist generated obj out pids
+  Release target var vendor`.split(/\s+/),
+);
+/** These count only if the whole folder is ignored. Otherwise it contains the user's own files. */
+const BUILT_NAME = /(^|[-_.])(build(dir)?|dist)([-_]|$)|^\..*cache$|^(android|bin|coverage|install|ios|public)$/i;
+/** Compiled code, and what describes one checkout or a running server. */
+const UNSHARED_FILE =
+  /\.(a|class|cm[iox]|d|DS_Store|gitmodules|hi|l?o|pid|pnp\..*|pyc|tsbuildinfo)$|^(CMakeCache\.txt|config\.status|hot)$/;
+/** A file with the first ending is compiled if there is a file with one of the others beside it. */
+const COMPILED_FILES: [RegExp, string[]][] = [
+  [/\.css$/, ['.scss']],
+  [/\.(aux|bbl|fdb_latexmk|pdf|toc)$/, ['.tex']],
+  [/\.[cm]?js(\.map)?$/, ['.ts', '.tsx', '.d.ts']],
+  [/\.d\.[cm]?ts(\.map)?$/, ['.ts', '.tsx', '.js']],
+];
 
-const MAX_OPEN_FILES = 32;
+/** The file may be a link to anything. */
+const MAX_PACKAGE_JSON_BYTES = 1024 * 1024;
 
 export async function isShared(checkout: string, entry: string): Promise<boolean> {
-  if (BUILD_CONTENTS.test(entry)) return false;
-  const name = path.basename(entry);
   const source = path.join(checkout, entry);
+  const [name, parents] = [path.basename(entry), path.dirname(entry).split('/')];
+  // Ruby's packages. Other languages keep packages in "vendor" that lead to the project's code.
+  if (name === 'bundle' && parents.at(-1) === 'vendor') return true;
+  // With a rule such as "dist/*", git lists what the folder contains, instead of the folder. Frameworks keep compiled
+  // settings in a tracked "cache" folder, but one that is ignored itself may contain data.
+  if (parents.some((parent) => BUILT_FOLDERS.has(parent) || parent === 'cache')) return false;
   // For git, a link to a folder on another disk is a file.
-  const stats = await fsp.stat(source).catch(() => undefined);
-  if (!stats?.isDirectory()) return !UNSHARED_FILE.test(name);
-  const python = await pythonFilesIn(source);
-  if (python.length === 0) return !TOOL_FOLDER.test(entry) && !BUILD_FOLDER.test(name);
-  // If the project itself is installed, one of the files contains its path, on a line of its own or in quotes.
-  return !python.some((text) => `${text}/`.replace(/[\r\n'"]/g, '/').includes(`${checkout}/`));
+  const isFolder = (await fsp.stat(source).catch(() => undefined))?.isDirectory();
+  if (isFolder) return !BUILT_FOLDERS.has(name) && !BUILT_NAME.test(name) && !(await isExported(source));
+  return !UNSHARED_FILE.test(name) && !(await isCompiled(source));
 }
 
-const filesIn = async (folder: string): Promise<string[]> =>
-  (await fsp.readdir(folder).catch((): string[] => [])).map((name) => path.join(folder, name));
+/** Packages also compile to other folders, such as "lib". Then the `package.json` beside it names a script there. */
+async function isExported(folder: string): Promise<boolean> {
+  const file = path.join(folder, '../package.json');
+  const text = await readRegularFile(file, MAX_PACKAGE_JSON_BYTES).then(String, () => '');
+  const scripts = text.matchAll(/"(?:\.\/)?([^"/]+)\/[^"*]*\.[cm]?js"/g);
+  return [...scripts].some(([, name]) => name === path.basename(folder));
+}
 
-/** Returns an empty list if the folder isn't a Python environment. */
-async function pythonFilesIn(folder: string): Promise<string[]> {
-  const versions = await filesIn(path.join(folder, 'lib'));
-  const files = (await Promise.all(versions.map((version) => filesIn(path.join(version, 'site-packages'))))).flat();
-  const read = async (file: string) => (await readRegularFile(file)).toString();
-  // A package that was installed from a local folder names it in this file.
-  return inBatches(MAX_OPEN_FILES, files, (file) =>
-    read(file).catch(() => read(path.join(file, 'direct_url.json')).catch(() => '')),
+/** Some compilers write next to the source. Through a link, they would change the user's file. */
+async function isCompiled(file: string): Promise<boolean> {
+  const endings = COMPILED_FILES.filter(([ending]) => ending.test(file));
+  const sources = endings.flatMap(([ending, others]) => others.map((other) => file.replace(ending, other)));
+  return Promise.any(sources.map((source) => fsp.access(source))).then(
+    () => true,
+    () => false,
   );
 }

@@ -158,11 +158,13 @@ it('repairs broken links, and leaves alone what the branch or the agent has put 
 });
 
 it("gives a worktree the installed packages, in which links to the project's own code lead to the worktree's", async () => {
+  write('.gitignore', 'node_modules/*\n');
   write('packages/money/index.js', '');
   await commit('packages');
   const modules = (cwd: string, name: string) => path.join(cwd, 'node_modules', name);
   const elsewhere = path.join(dir(), 'elsewhere');
-  const files = ['react/index.js', '.pnpm/vue@3/node_modules/vue/index.js', '.package-lock.json'];
+  const changed = ['.package-lock.json', 'sqlite/build/sqlite.node'];
+  const files = ['react/index.js', '.bin/vite', '.pnpm/vue@3/node_modules/vue/index.js', ...changed];
   for (const name of [...files, '@acme/icons/a.js', '.cache/a']) write(`node_modules/${name}`, "the user's");
   const links = { '@acme/money': '../../packages/money', vue: '.pnpm/vue@3/node_modules/vue', linked: elsewhere };
   for (const [name, target] of Object.entries(links)) {
@@ -170,15 +172,15 @@ it("gives a worktree the installed packages, in which links to the project's own
     fs.symlinkSync(path.relative(path.dirname(link), path.resolve(path.dirname(link), target)), link);
   }
   const worktree = await start('s1');
-  const names = ['.package-lock.json', '.pnpm', '@acme', 'linked', 'react', 'vue'];
+  const names = ['.bin', '.package-lock.json', '.pnpm', '@acme', 'linked', 'react', 'sqlite', 'vue'];
   expect(fs.readdirSync(modules(worktree, '')).sort()).toEqual(names);
   expect(fs.realpathSync(modules(worktree, '@acme/money'))).toBe(path.join(worktree, 'packages/money'));
   expect(fs.realpathSync(modules(worktree, 'vue'))).toBe(modules(worktree, '.pnpm/vue@3/node_modules/vue'));
   expect(fs.readlinkSync(modules(worktree, 'linked'))).toBe(elsewhere);
   expect(await status(worktree)).toBe('');
 
-  // Package managers replace the files of packages, but change their own records.
-  fs.writeFileSync(modules(worktree, '.package-lock.json'), "the agent's");
+  // Package managers replace the files of packages, but change their own records and compiled modules.
+  for (const name of changed) fs.writeFileSync(modules(worktree, name), "the agent's");
   fs.rmSync(modules(worktree, 'react'), { recursive: true });
   expect(await start('s1')).toBe(worktree);
   expect(fs.existsSync(modules(worktree, 'react'))).toBe(false);
@@ -212,43 +214,122 @@ it('completes an interrupted copy, and adds new settings when the session is ope
 });
 
 it("shares settings and data, but nothing that is made from the code of the user's checkout", async () => {
-  const packages = 'lib/python3.14/site-packages';
-  const environments = ['venv', '.venv'].map((name) => `${name}/${packages}/other.pth`);
-  const shared = ['.env', 'local.js', '.vexel/mcp.json', '.terraform/environment', 'data/file', ...environments];
+  const hidden = ['.vexel/mcp.json', '.secrets/key', '.dvc/cache/a'];
+  const shared = [
+    '.env',
+    'Makefile',
+    'debug/page.html',
+    'local.js',
+    'src/a.egg-info/a',
+    'src/data/a',
+    'src/public/uploads/a',
+    'src/vendor/bundle/a',
+    ...hidden,
+  ];
   const unshared = [
     '.next/a',
     'dist/a',
     'cmake-build-debug/a',
+    'index.d.ts',
+    'index.js',
+    'public/a',
+    '.direnv/python-3.14/bin/python',
+    'src/.libs/a.so',
     'src/__pycache__/a.pyc',
+    'src/a.d',
+    'src/a.js',
+    'src/b.js',
     'src/a.o',
-    'src/a.egg-info/a',
+    'src/a.pid',
     '.nx/data/a',
+    'src/cache/packages.php',
     'src/dist/a',
     'src/dist/sub/a',
+    'src/generated/prisma/a',
+    'src/lib/a',
+    'src/vendor/acme/a.php',
+    'var/cache/a',
   ];
-  write(
-    '.gitignore',
-    '.*\n!.gitignore\n!.nx/\ndata/\nenv*/\ndist/\n*-debug/\n__pycache__/\n*.egg-info/\n*.o\n*.js\ntarget\n',
-  );
-  write('src/.gitignore', '!dist/\ndist/*\n!dist/.gitkeep\n');
+  const hiddenRules = ['.*', '!.gitignore', '!.nx/', '!.dvc/', '.dvc/cache/'];
+  const folderRules = ['/public/', 'data/', 'debug/', 'dist/', 'prisma/', 'uploads/', 'var/', '__pycache__/'];
+  const otherRules = ['*-debug/', '*.egg-info/', '*.d.ts', '*.js', '*.[do]', '*.php', '*.pid', 'Makefile', 'target'];
+  write('.gitignore', [...hiddenRules, ...folderRules, ...otherRules].join('\n'));
+  write('src/.gitignore', 'vendor/*\nlib/\n!dist/\ndist/*\n!dist/.gitkeep\n');
   write('src/dist/.gitkeep', '');
+  for (const name of ['a.ts', 'b.tsx']) write(`src/${name}`, '');
+  write('src/package.json', '{ "main": "./lib/a.js", "files": ["data/"] }');
   await commit('rules');
   for (const file of [...shared, ...unshared]) write(file, `${root()}-other\n`);
-  write(`env/${packages}/project.pth`, `${root()}\n`);
-  write(`env-copy/${packages}/project.dist-info/direct_url.json`, `{"url": "file://${root()}"}`);
   fs.symlinkSync(dir(), path.join(root(), 'target'));
-  // These folders ignore themselves, so git lists what they contain.
-  for (const folder of ['venv', 'build']) write(`${folder}/.gitignore`, '*');
+  // This folder ignores itself, so git lists what it contains.
+  write('build/.gitignore', '*');
   write('build/a/b', '');
   const worktree = await start('s1');
-  const names = ['.env', '.git', '.gitignore', '.terraform', '.venv', '.vexel', 'data', 'local.js', 'src', 'venv'];
-  expect(fs.readdirSync(worktree).sort()).toEqual(names);
-  expect(fs.readdirSync(path.join(worktree, 'src'))).toEqual(['.gitignore', 'a.txt', 'dist']);
+  const names = ['.dvc', '.env', '.git', '.gitignore', '.secrets', '.vexel', 'Makefile', 'debug', 'local.js'];
+  expect(fs.readdirSync(worktree).sort()).toEqual([...names, 'src']);
+  expect(fs.readdirSync(path.join(worktree, 'src'))).toEqual([
+    '.gitignore',
+    'a.egg-info',
+    'a.ts',
+    'a.txt',
+    'b.tsx',
+    'data',
+    'dist',
+    'package.json',
+    'public',
+    'vendor',
+  ]);
   expect(fs.readdirSync(path.join(worktree, 'src/dist'))).toEqual(['.gitkeep']);
+  expect(fs.readdirSync(path.join(worktree, 'src/vendor'))).toEqual(['bundle']);
   for (const file of shared) expect(fs.realpathSync(path.join(worktree, file))).toBe(path.join(root(), file));
   expect([await status(worktree), await status(root())]).toEqual(['', '']);
-  fs.rmSync(path.join(root(), 'venv/.gitignore'));
-  expect(await status(root())).toBe(`?? venv/${packages}/other.pth\n`);
+});
+
+it('gives a worktree its own copy of a compiled program, because "go build" may write into it', async () => {
+  write('.gitignore', 'app\ntool\n');
+  await commit('rules');
+  write('app', "\x7fELF the user's", 0o755);
+  // A program from elsewhere may look for its libraries beside itself.
+  fs.symlinkSync(process.execPath, path.join(root(), 'tool'));
+  const copy = path.join(await start('s1'), 'app');
+  expect(fs.readlinkSync(path.join(copy, '../tool'))).toBe(process.execPath);
+  expect(fs.statSync(copy).mode & 0o777).toBe(0o755);
+  fs.writeFileSync(copy, "the agent's");
+  fs.rmSync(path.join(copy, '../tool'));
+  fs.symlinkSync('app', path.join(copy, '../tool'));
+  await start('s1');
+  expect(fs.readlinkSync(path.join(copy, '../tool'))).toBe('app');
+  expect(fs.readFileSync(copy, 'utf8')).toBe("the agent's");
+  expect(fs.readFileSync(path.join(root(), 'app'), 'utf8')).toBe("\x7fELF the user's");
+});
+
+it("gives a worktree its own Python environment, in which the project is the worktree's", async () => {
+  const packages = 'venv/lib/python3.14/site-packages';
+  const text = (at: string) => `#!${at}/venv/bin/python\n${root()}-other/src\n${at}\n`;
+  const files = ['venv/bin/pytest', `${packages}/project.pth`, `${packages}/project.dist-info/direct_url.json`];
+  const database = `${packages}/server/server.db-wal`;
+  for (const name of ['venv/bin/python', `${packages}/other.py`, database]) write(name, '');
+  // Some tools create environments that ignore themselves.
+  write('venv/.gitignore', '*');
+  write('.gitignore', '.venv/');
+  await commit('rules');
+  fs.mkdirSync(path.join(root(), '.venv'));
+  // Other projects may use the packages in a folder that is a link.
+  const elsewhere = '../elsewhere/site-packages/project.pth';
+  for (const name of [...files, 'venv/bin/pre-commit', elsewhere]) write(name, text(root()), 0o755);
+  fs.symlinkSync(path.join(root(), '../elsewhere'), path.join(root(), 'venv/lib/python3.13'));
+  const worktree = await start('s1');
+  for (const [at, name] of [root(), worktree].flatMap((at) => files.map((name) => [at, name] as const))) {
+    expect(fs.readFileSync(path.join(at, name), 'utf8')).toBe(text(at));
+    expect(fs.statSync(path.join(at, name)).mode & 0o777).toBe(0o755);
+  }
+  expect(fs.readFileSync(path.join(root(), elsewhere), 'utf8')).toBe(text(root()));
+  expect(fs.readFileSync(path.join(worktree, 'venv/bin/pre-commit'), 'utf8')).toBe(text(root()));
+  expect(fs.existsSync(path.join(worktree, packages, 'other.py'))).toBe(true);
+  expect(fs.lstatSync(path.join(worktree, '.venv')).isDirectory()).toBe(true);
+  fs.writeFileSync(path.join(worktree, database), "the agent's");
+  expect(fs.readFileSync(path.join(root(), database), 'utf8')).toBe('');
+  expect([await status(worktree), await status(root())]).toEqual(['', '']);
 });
 
 it("starts at the remote's current commit, and names a branch that it cannot fetch", async () => {
