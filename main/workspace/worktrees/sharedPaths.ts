@@ -16,7 +16,7 @@ const BUILT_FOLDERS = new Set(
 const BUILT_NAME = /(^|[-_.])(build(dir)?|dist)([-_]|$)|^\..*cache$|^(android|bin|coverage|install|ios|public)$/i;
 /** Compiled code, and what describes one checkout or a running server. */
 const UNSHARED_FILE =
-  /\.(a|class|cm[iox]|d|DS_Store|gitmodules|hi|l?o|pid|pnp\..*|pyc|tsbuildinfo)$|^(CMakeCache\.txt|config\.status|hot)$/;
+  /\.(a|class|cm[iox]|d|DS_Store|gitmodules|hi|l?o|pdm-python|pid|pnp\..*|pyc|tsbuildinfo)$|^(CMakeCache\.txt|config\.status|hot)$/;
 /** A file with the first ending is compiled if there is a file with one of the others beside it. */
 const COMPILED_FILES: [RegExp, string[]][] = [
   [/\.css$/, ['.scss']],

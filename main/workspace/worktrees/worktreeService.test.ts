@@ -228,6 +228,7 @@ it("shares settings and data, but nothing that is made from the code of the user
   ];
   const unshared = [
     '.next/a',
+    '.pdm-python',
     'dist/a',
     'cmake-build-debug/a',
     'index.d.ts',
