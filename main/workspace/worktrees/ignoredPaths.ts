@@ -31,9 +31,14 @@ export async function listIgnoredPaths(repoPath: string): Promise<IgnoredPaths> 
     .flatMap(({ index, path: name }) => (index === '!' && !name.includes('\uFFFD') ? name : []));
   const parent = (name: string) => `${path.dirname(name)}/`;
   const ownRules = new Map(ignored.filter((name) => name.endsWith('/.gitignore')).map((file) => [parent(file), file]));
+  // A rule such as "env/*" ignores a whole Python environment. With one such as "bin/", the user's own files may be
+  // beside the environment's.
+  const contents = ignored.flatMap((name) => (/env\/bin\/$/i.test(name) ? `${parent(name)}a` : []));
+  const environments = new Set([...(await findIgnoreRules(checkout, contents)).keys()].map(parent));
   // Some tools create folders that ignore themselves, and some projects have a rule such as "node_modules/*". Git only
   // lists what these folders contain.
-  const isWhole = (folder: string) => ownRules.has(folder) || path.basename(folder) === 'node_modules';
+  const isWhole = (folder: string) =>
+    ownRules.has(folder) || environments.has(folder) || path.basename(folder) === 'node_modules';
   const names = [...new Set(ignored.map((name) => (isWhole(parent(name)) ? parent(name) : name)))];
   const isFolder = (name: string) => name.endsWith('/');
   const rules = new Map([...(await findIgnoreRules(checkout, names.filter(isFolder))), ...ownRules]);

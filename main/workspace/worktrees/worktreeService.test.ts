@@ -309,10 +309,11 @@ it("gives a worktree its own Python environment, in which the project is the wor
   const text = (at: string) => `#!${at}/venv/bin/python\n${root()}-other/src\n${at}\n`;
   const files = ['venv/bin/pytest', `${packages}/project.pth`, `${packages}/project.dist-info/direct_url.json`];
   const database = `${packages}/server/server.db-wal`;
-  for (const name of ['venv/bin/python', `${packages}/other.py`, database]) write(name, '');
+  const environments = ['env', 'myenv'].flatMap((name) => [`${name}/bin/python`, `${name}/pyvenv.cfg`]);
+  for (const name of ['venv/bin/python', `${packages}/other.py`, database, ...environments]) write(name, '');
   // Some tools create environments that ignore themselves.
   write('venv/.gitignore', '*');
-  write('.gitignore', '.venv/');
+  write('.gitignore', '.venv/\nenv/*\nbin/\npyvenv.cfg');
   await commit('rules');
   fs.mkdirSync(path.join(root(), '.venv'));
   // Other projects may use the packages in a folder that is a link.
@@ -327,7 +328,9 @@ it("gives a worktree its own Python environment, in which the project is the wor
   expect(fs.readFileSync(path.join(root(), elsewhere), 'utf8')).toBe(text(root()));
   expect(fs.readFileSync(path.join(worktree, 'venv/bin/pre-commit'), 'utf8')).toBe(text(root()));
   expect(fs.existsSync(path.join(worktree, packages, 'other.py'))).toBe(true);
-  expect(fs.lstatSync(path.join(worktree, '.venv')).isDirectory()).toBe(true);
+  // With a link to "myenv", git would hide what the user adds there, because the rules don't ignore the whole folder.
+  const folders = ['.venv', 'env/bin', 'myenv'];
+  expect(folders.filter((name) => !fs.lstatSync(path.join(worktree, name)).isDirectory())).toEqual([]);
   fs.writeFileSync(path.join(worktree, database), "the agent's");
   expect(fs.readFileSync(path.join(root(), database), 'utf8')).toBe('');
   expect([await status(worktree), await status(root())]).toEqual(['', '']);
