@@ -31,8 +31,9 @@ const MAX_PACKAGE_JSON_BYTES = 1024 * 1024;
 export async function isShared(checkout: string, entry: string): Promise<boolean> {
   const source = path.join(checkout, entry);
   const [name, parents] = [path.basename(entry), path.dirname(entry).split('/')];
-  // Ruby's packages. Other languages keep packages in "vendor" that lead to the project's code.
-  if (name === 'bundle' && parents.at(-1) === 'vendor') return true;
+  // Ruby's packages, and the settings of an application in a folder such as "apps/vendor". The packages that other
+  // languages keep in "vendor" refer to the project's code.
+  if (parents.at(-1) === 'vendor' && /^(bundle$|\.env)/.test(name)) return true;
   // With a rule such as "dist/*", git lists what the folder contains, instead of the folder. Frameworks keep compiled
   // settings in a tracked "cache" folder, but one that is ignored itself may contain data.
   if (parents.some((parent) => BUILT_FOLDERS.has(parent) || parent === 'cache')) return false;

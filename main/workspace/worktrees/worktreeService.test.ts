@@ -223,6 +223,7 @@ it("shares settings and data, but nothing that is made from the code of the user
     'src/a.egg-info/a',
     'src/data/a',
     'src/public/uploads/a',
+    'src/vendor/.env.local',
     'src/vendor/bundle/a',
     ...hidden,
   ];
@@ -244,6 +245,7 @@ it("shares settings and data, but nothing that is made from the code of the user
     'src/a.pid',
     '.nx/data/a',
     'src/cache/packages.php',
+    'src/dist/.env',
     'src/dist/a',
     'src/dist/sub/a',
     'src/generated/prisma/a',
@@ -281,7 +283,7 @@ it("shares settings and data, but nothing that is made from the code of the user
     'vendor',
   ]);
   expect(fs.readdirSync(path.join(worktree, 'src/dist'))).toEqual(['.gitkeep']);
-  expect(fs.readdirSync(path.join(worktree, 'src/vendor'))).toEqual(['bundle']);
+  expect(fs.readdirSync(path.join(worktree, 'src/vendor'))).toEqual(['.env.local', 'bundle']);
   for (const file of shared) expect(fs.realpathSync(path.join(worktree, file))).toBe(path.join(root(), file));
   expect([await status(worktree), await status(root())]).toEqual(['', '']);
 });
