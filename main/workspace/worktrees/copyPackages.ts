@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 import { removeFolder } from '@/main/core/removeFolder';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 
-/** Error messages are in English, with readable names. */
+/** The error messages are in English, because `addHardLinks` reads them. */
 const run = (program: string, ...args: string[]) =>
   promisify(execFile)(program, args, { env: { ...process.env, LC_ALL: 'C.UTF-8', LANGUAGE: '' } });
 
@@ -97,7 +97,7 @@ async function changePaths(environment: string, from: string, to: string): Promi
   // The files beside the packages, and the one that says where a package came from. Folders that are links stay as they
   // are, because other projects may use them.
   const places = ['-type', 'f', '(', '-name', 'direct_url.json', '-o', '!', '-path', '*/site-packages/*/*', ')'];
-  // "pre-commit install" writes its own path into git's hooks, which are also the user's and stay when the worktree goes.
+  // "pre-commit install" writes its own path into git's hooks, which the user shares and keeps after the session.
   const search = ['!', '-name', 'pre-commit', '-exec', 'grep', '-lIFZ', '-e', from, '{}', '+'];
   // The search fails if one of the folders is missing, or if no file contains the path.
   const found = await run('find', ...folders, '-maxdepth', '4', ...places, ...search).catch(

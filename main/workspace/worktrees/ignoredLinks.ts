@@ -27,12 +27,12 @@ export async function syncIgnoredPaths(
   const roots = [await fsp.realpath(worktreesRoot), worktreesRoot];
   const placed = await select(paths, ({ entry }) => hasOwnParents(worktreePath, entry));
   const files = placed.filter(({ isFolder }) => !isFolder).map(({ entry }) => entry);
-  // For git, a link to a folder is a file. It stays a link, because other projects may use the same packages.
+  // Git counts a link to a folder as a file. It stays a link, because other projects may use the same packages.
   const folders = placed.filter(({ isFolder }) => isFolder).map(({ entry }) => entry);
   const packages = await select(folders, (entry) => containsPackages(path.join(checkout, entry)));
 
-  // The worktree's branch may have other rules than the user's. One such as "node_modules/*" matches only what the
-  // folder contains. Ask before there are any links, because git gives up at a folder that is one.
+  // The worktree's branch may have other rules than the user's. A rule such as "node_modules/*" matches only what the
+  // folder contains, so ask about a file in it. Ask before there are any links, because git doesn't follow them.
   const contentOf = (entry: string) => `${entry}/a`;
   const ignoredFiles = await findIgnoreRules(worktreePath, files);
   const ignoredPackages = await findIgnoreRules(worktreePath, packages.map(contentOf));
@@ -79,8 +79,10 @@ async function addLink(link: string, target: string, roots: string[]): Promise<b
   if (roots.some((root) => workspaceRelativePath(source, root) !== null)) return false;
   if (await isBroken(link, roots)) await fsp.rm(link).catch(() => {});
   await fsp.mkdir(path.dirname(link), { recursive: true });
+  // A link to a program elsewhere stays a link, because the program may look for its libraries beside itself.
+  const isOwnProgram = source === target && (await isProgram(source));
   const copy = () => fsp.cp(source, link, { force: false, preserveTimestamps: true });
-  await (source === target && (await isProgram(source)) ? copy() : fsp.symlink(source, link)).catch(() => {});
+  await (isOwnProgram ? copy() : fsp.symlink(source, link)).catch(() => {});
   return (await readLink(link)) === source;
 }
 

@@ -17,7 +17,7 @@ const BUILT_NAME = /(^|[-_.])(build(dir)?|dist)([-_]|$)|^\..*cache$|^(android|bi
 /** Compiled code, and what describes one checkout or a running server. */
 const UNSHARED_FILE =
   /\.(a|class|cm[iox]|d|DS_Store|gitmodules|hi|l?o|pdm-python|pid|pnp\..*|pyc|tsbuildinfo)$|^(CMakeCache\.txt|config\.status|hot)$/;
-/** A file with the first ending is compiled if there is a file with one of the others beside it. */
+/** A file with the first ending is compiled if the same name also exists with one of the others. */
 const COMPILED_FILES: [RegExp, string[]][] = [
   [/\.css$/, ['.scss']],
   [/\.(aux|bbl|fdb_latexmk|pdf|toc)$/, ['.tex']],
@@ -25,7 +25,7 @@ const COMPILED_FILES: [RegExp, string[]][] = [
   [/\.d\.[cm]?ts(\.map)?$/, ['.ts', '.tsx', '.js']],
 ];
 
-/** The file may be a link to anything. */
+/** In a repository from the internet, the file may be huge. */
 const MAX_PACKAGE_JSON_BYTES = 1024 * 1024;
 
 export async function isShared(checkout: string, entry: string): Promise<boolean> {
@@ -43,7 +43,7 @@ export async function isShared(checkout: string, entry: string): Promise<boolean
   return !UNSHARED_FILE.test(name) && !(await isCompiled(source));
 }
 
-/** Packages also compile to other folders, such as "lib". Then the `package.json` beside it names a script there. */
+/** Some packages compile to a folder such as "lib". Then the `package.json` beside it names a script in this folder. */
 async function isExported(folder: string): Promise<boolean> {
   const file = path.join(folder, '../package.json');
   const text = await readRegularFile(file, MAX_PACKAGE_JSON_BYTES).then(String, () => '');
