@@ -13,7 +13,7 @@ const BUILT_FOLDERS = new Set(
   Release target var vendor`.split(/\s+/),
 );
 /** These count only if the whole folder is ignored. Otherwise it contains the user's own files. */
-const BUILT_NAME = /(^|[-_.])(build(dir)?|dist)([-_]|$)|^\..*cache$|^(android|bin|coverage|install|ios|public)$/i;
+const BUILT_NAME = /(^|[-_.])(build(dir)?|dist)([-_]|$)|\..*cache$|^(android|bin|coverage|install|ios|public)$/i;
 /** Compiled code, and what describes one checkout or a running server. */
 const UNSHARED_FILE =
   /\.(a|class|cm[iox]|d|DS_Store|gitmodules|hi|l?o|pdm-python|pid|pnp\..*|pyc|tsbuildinfo)$|^(CMakeCache\.txt|config\.status|hot)$/;

@@ -243,6 +243,7 @@ it("shares settings and data, but nothing that is made from the code of the user
     'src/b.js',
     'src/a.o',
     'src/a.pid',
+    'src/autom4te.cache/requests',
     '.nx/data/a',
     'src/cache/packages.php',
     'src/dist/.env',
@@ -257,7 +258,7 @@ it("shares settings and data, but nothing that is made from the code of the user
   const folderRules = ['/public/', 'data/', 'debug/', 'dist/', 'prisma/', 'uploads/', 'var/', '__pycache__/'];
   const otherRules = ['*-debug/', '*.egg-info/', '*.d.ts', '*.js', '*.[do]', '*.php', '*.pid', 'Makefile', 'target'];
   write('.gitignore', [...hiddenRules, ...folderRules, ...otherRules].join('\n'));
-  write('src/.gitignore', 'vendor/*\nlib/\n!dist/\ndist/*\n!dist/.gitkeep\n');
+  write('src/.gitignore', 'vendor/*\nlib/\n*.cache/\n!dist/\ndist/*\n!dist/.gitkeep\n');
   write('src/dist/.gitkeep', '');
   for (const name of ['a.ts', 'b.tsx']) write(`src/${name}`, '');
   write('src/package.json', '{ "main": "./lib/a.js", "files": ["data/"] }');
