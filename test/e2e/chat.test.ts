@@ -51,13 +51,11 @@ it('shows a prompt immediately and its reply while it is streaming, and stores b
   await button(page, 'Copy code').click();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(CODE);
 
+  // Fields for Markdown on the web would prefer formatted text.
   await button(page, 'Copy message').click();
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(REPLY);
-  const formatted = await page.evaluate(async () => {
-    const [copied] = await navigator.clipboard.read();
-    return (await copied!.getType('text/html')).text();
-  });
-  expect(formatted).toContain('<td>one</td>');
+  const types = await page.evaluate(async () => (await navigator.clipboard.read()).map((item) => item.types));
+  expect(types).toEqual([['text/plain']]);
 
   const [session] = app.sessions();
   expect(session?.messages.map(({ role, content }) => [role, content])).toEqual([

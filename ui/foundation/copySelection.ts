@@ -26,7 +26,8 @@ export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
     if (element.style.textAlign) element.setAttribute('align', element.style.textAlign);
     for (const name of OWN_ATTRIBUTES) element.removeAttribute(name);
   }
-  return container.innerHTML.replaceAll(STYLED_BREAK, BREAK);
+  // LibreOffice and some editors on the web show <del> as ordinary text.
+  return container.innerHTML.replaceAll(STYLED_BREAK, BREAK).replaceAll(/<(\/?)del>/g, '<$1s>');
 }
 
 /** `copies` are copies of what is selected, so they contain the same texts in the same order. */
@@ -119,24 +120,6 @@ function selectedContents(range: Range): DocumentFragment {
   }
   keepPlaces(outer, fragment, range);
   return fragment;
-}
-
-/**
- * Returns a whole reply, for a button that copies it. On the screen, a line break within a paragraph is only a blank, but
- * in a letter, the lines of an address or a signature must stay separate.
- */
-export function contentsAsHtml(reply: Element): string {
-  const range = document.createRange();
-  range.selectNodeContents(reply);
-  const contents = selectedContents(range);
-  const texts = document.createNodeIterator(contents, NodeFilter.SHOW_TEXT);
-  for (let text = texts.nextNode() as Text | null; text; text = texts.nextNode() as Text | null) {
-    if (!text.parentElement?.closest('p')) continue;
-    // The Markdown parser adds a line break of its own after each <br>.
-    const data = text.previousSibling instanceof HTMLBRElement ? text.data.trimStart() : text.data;
-    text.data = data.replaceAll('\n', STYLED_BREAK);
-  }
-  return sanitizeCopiedFragment(contents);
 }
 
 type CopyEvent = Pick<ClipboardEvent, 'clipboardData' | 'preventDefault'>;

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEventOf } from '@/bridge/events';
 import type { SessionMeta } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
-import { contentsAsHtml, sanitizeCopiedFragment } from '@/ui/foundation/copySelection';
+import { sanitizeCopiedFragment } from '@/ui/foundation/copySelection';
 import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { ModeSessionProvider, TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
 import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
@@ -557,19 +557,12 @@ it('copies the line breaks of typed text, which only a style shows', () => {
   expect(copy()).toBe('Dear <b>x</b>,|y|z');
 });
 
-it('copies a whole reply with the line breaks of its paragraphs', () => {
-  const reply = document.createElement('div');
-  reply.innerHTML = '<p>Kind regards\n<b>Ann</b><br>\nThe Shop</p><pre>a\nb</pre>';
-  const copied = contentsAsHtml(reply).replaceAll(/<br [^>]*>/g, '|');
-  expect(copied).toBe('<p>Kind regards|<b>Ann</b><br>The Shop</p><pre>a\nb</pre>');
-});
-
 it("copies a conversation's structure without its styles", () => {
   const template = document.createElement('template');
   template.innerHTML =
     '<style>p{}</style><button>Copy</button><h2 class="sr-only">Footnotes</h2><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p><div class="z"></div>';
   expect(sanitizeCopiedFragment(template.content)).toBe('<p>A <a href="https://example.com">link</a></p>');
   template.innerHTML =
-    '<p style="text-align: right">€9 <a role="link" title="/home/ann/fees.md"><b>fee</b></a><a href="file:///home/ann/a.md">a</a><sup><a href="#fn-1">1</a></sup></p><input type="checkbox" checked><input type="checkbox">';
-  expect(sanitizeCopiedFragment(template.content)).toBe('<p align="right">€9 <b>fee</b>a<sup>1</sup></p>☑☐');
+    '<p style="text-align: right"><del>€8</del> €9 <a role="link" title="/home/ann/fees.md"><b>fee</b></a><a href="file:///home/ann/a.md">a</a><sup><a href="#fn-1">1</a></sup></p><input type="checkbox" checked><input type="checkbox">';
+  expect(sanitizeCopiedFragment(template.content)).toBe('<p align="right"><s>€8</s> €9 <b>fee</b>a<sup>1</sup></p>☑☐');
 });

@@ -20,19 +20,17 @@ export function CopyCheckIconStack({ copied, hasCopied }: { copied: boolean; has
 interface CopyIconButtonProps {
   /** Called on click. */
   getText: () => string;
-  /** The same text with its formatting. */
-  getHtml?: (button: HTMLElement) => string | undefined;
   label: string;
   testId?: string;
   className?: string;
 }
 
-export function CopyIconButton({ getText, getHtml, label, testId, className }: CopyIconButtonProps) {
+export function CopyIconButton({ getText, label, testId, className }: CopyIconButtonProps) {
   const { copied, hasCopied, writeAndFlash } = useCopyFlash();
   const copy = (event: MouseEvent<HTMLButtonElement>) => {
     // `detail` is 0 for the keyboard. After a pointer click, the button must not keep a focus ring.
     if (event.detail > 0) event.currentTarget.blur();
-    void writeAndFlash(getText(), getHtml?.(event.currentTarget));
+    void writeAndFlash(getText());
   };
   return (
     <button

@@ -27,19 +27,8 @@ export function useCopyFlash() {
     timer.current = setTimeout(() => setCopied(false), CHECK_RESET_MS);
   }, []);
 
-  /** Programs that show formatted text, such as e-mail programs, paste `html` if there is any. */
   const writeAndFlash = useCallback(
-    (text: string, html?: string): Promise<void> =>
-      runAndFlash(async () =>
-        html
-          ? navigator.clipboard.write([
-              new ClipboardItem({
-                'text/plain': new Blob([text], { type: 'text/plain' }),
-                'text/html': new Blob([html], { type: 'text/html' }),
-              }),
-            ])
-          : navigator.clipboard.writeText(text),
-      ),
+    (text: string): Promise<void> => runAndFlash(async () => navigator.clipboard.writeText(text)),
     [runAndFlash],
   );
 

@@ -1,6 +1,4 @@
 // The actions for a reply (copying and rating), with its model and time.
-import { COPY_ROOT_ATTR, MESSAGE_ROW_ATTR } from '@/shared/constants/app';
-import { contentsAsHtml } from '@/ui/foundation/copySelection';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
 import { useTimeLabel } from '@/ui/foundation/kit/useTimeLabel';
@@ -20,15 +18,6 @@ interface MessageActionsProps {
   /** The rating that the user gave. It stays visible even when the reply can no longer be rated. */
   ratedSentiment?: Sentiment;
   onRate?: (sentiment: Sentiment) => void;
-}
-
-/** What the formatted text would lack. */
-const UNFORMATTED = '.markdown-cut, .markdown-diagram, .markdown-web-image';
-
-/** Without it, the recipients of an e-mail would see the reply's asterisks and pipes. */
-function formattedReply(button: HTMLElement): string | undefined {
-  const reply = button.closest(`[${MESSAGE_ROW_ATTR}]`)?.querySelector(`[${COPY_ROOT_ATTR}]`);
-  return reply && !reply.querySelector(UNFORMATTED) ? contentsAsHtml(reply) : undefined;
 }
 
 const ON_DEMAND =
@@ -54,7 +43,7 @@ export function MessageActions({
         !alwaysVisible && ON_DEMAND,
       )}
     >
-      <CopyIconButton getText={() => text} getHtml={formattedReply} label="Copy message" className="-ml-1.5 size-6" />
+      <CopyIconButton getText={() => text} label="Copy message" className="-ml-1.5 size-6" />
       {thumbs.map((sentiment) => (
         <FeedbackThumb
           key={sentiment}
