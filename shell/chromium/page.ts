@@ -49,6 +49,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   private browserUrl = '';
   private destroyed = false;
   private crashed = false;
+  private isLoading = false;
 
   private readonly port: PagePort;
   /** The messages for the application page that is currently being loaded. */
@@ -88,8 +89,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       if (frameId === this.mainFrame) this.browserUrl = String(url);
     });
     session.on('Page.loadEventFired', () => {
+      this.isLoading = false;
       // Ignore the blank pages that are shown at startup and after a crash.
       if (this.browserUrl && !this.crashed) this.emit('loaded', { url: this.getUrl() });
+    });
+    // When the user presses Escape, the browser stops loading, and the window would stay blank.
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === this.mainFrame && this.isLoading) this.reload();
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') session.tell('Page.handleJavaScriptDialog', { accept: true });
@@ -145,7 +151,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     const stream = !staysHere && isAppPage(browserUrl, this.context.devServerUrl) ? this.newStream() : undefined;
     this.nextStream = stream;
     const session = await this.attached;
-    const { errorText } = await session.send('Page.navigate', { url: browserUrl });
+    let errorText;
+    // The user may also press Escape before the browser has received the page.
+    do ({ errorText } = await session.send('Page.navigate', { url: browserUrl }));
+    while (errorText === 'net::ERR_ABORTED' && stream && this.nextStream === stream);
     if (!errorText) return;
     if (stream && this.nextStream === stream) this.nextStream = undefined;
     throw new Error(`${url} could not be loaded: ${String(errorText)}`);
@@ -271,6 +280,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   private onNavigated({ parentId, url, urlFragment = '' }: Frame): void {
     if (parentId || url === this.startPage || url === this.blankPage) return;
     this.browserUrl = url + urlFragment;
+    this.isLoading = true;
     if (this.crashed) this.inspection.begin();
     this.crashed = false;
     this.port.begin((isAppPage(url, this.context.devServerUrl) && this.nextStream) || this.newStream());

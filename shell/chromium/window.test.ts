@@ -424,3 +424,21 @@ it('passes the notifications of a crashed page on to the next one, and closes th
   window.page.reload();
   await expect.poll(() => events).toEqual(['shown', 'shown', 'close']);
 });
+
+it('loads a page completely, even if the user presses Escape', async () => {
+  const browser = await test.attach();
+  const [context] = browser.contexts();
+  const user = await context!.newCDPSession(context!.pages()[0]!);
+  const requested = new Set<string>();
+  shell.schemes.handle('vexel', async ({ url }) => {
+    // With a display, the browser does the same when it receives the key.
+    if (!requested.has(url)) await user.send('Page.stopLoading');
+    requested.add(url);
+    const isScript = url.endsWith('.js');
+    const body = isScript ? 'globalThis.isComplete = true' : '<!doctype html><script src="/script.js"></script>';
+    return { status: 200, headers: { 'content-type': isScript ? 'text/javascript' : 'text/html' }, body };
+  });
+  await window.page.load('vexel://app/index.html');
+  await expect.poll(() => inPage('globalThis.isComplete')).toBe(true);
+  await browser.close();
+});
