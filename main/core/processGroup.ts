@@ -28,7 +28,7 @@ export function signalProcessGroup(child: ChildProcess, signal: NodeJS.Signals):
  * Also reaches commands that run under `timeout`. It moves itself and its command to a new group, which stays in the
  * child's session.
  */
-function signalSession(child: ChildProcess, signal: NodeJS.Signals): void {
+export function signalSession(child: ChildProcess, signal: NodeJS.Signals): void {
   signalProcessGroup(child, signal);
   if (process.platform !== 'linux') return;
   for (const pid of readdirSync('/proc').map(Number)) {

@@ -43,7 +43,8 @@ it('exits during a turn, a command, a terminal, a web page and a sign-in', async
   await button(page, 'Close').click();
 
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
-  await runInAgent(page, provideStubborn('command'));
+  // This moves itself to another process group.
+  await runInAgent(page, `timeout 600 ${provideStubborn('command')}`);
   await openTerminal(page);
   const typed = provideStubborn('typed');
   await page.keyboard.type(`${typed}\n`);
