@@ -3,7 +3,7 @@ import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { AcpRequestHandler } from '../types';
@@ -226,6 +226,17 @@ describe('files', () => {
     writeFileSync(path.join(cwd, 'start.bat'), script('1g'), 'latin1');
     await handler.onWriteFile('acp-1', 'start.bat', script('2g'));
     expect(readFileSync(path.join(cwd, 'start.bat'), 'latin1')).toBe(script('2g'));
+  });
+
+  it('puts the old text back if a network folder reports a full disk at the end', async () => {
+    const file = path.join(cwd, 'notes');
+    writeFileSync(file, 'old');
+    vi.spyOn(fs, 'writeFile').mockImplementationOnce(async () => {
+      writeFileSync(file, 'new and long');
+      throw new Error('EIO');
+    });
+    await expect(handler.onWriteFile('acp-1', 'notes', 'new and longer')).rejects.toThrow('EIO');
+    expect(readFileSync(file, 'utf8')).toBe('old');
   });
 
   it('returns some lines of a file that is too large to be sent as a whole', async () => {

@@ -71,7 +71,11 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     async onWriteFile(sessionId, file, content) {
       const target = await resolvePath(sessionId, file, true);
       const old = await readRegularFile(target, MAX_ANSWER_BYTES).catch(() => Buffer.alloc(0));
-      await host.fs.writeFile(target, encodeText(content, old));
+      await host.fs.writeFile(target, encodeText(content, old)).catch(async (error: unknown) => {
+        // Network folders may report a full disk only after the old text was overwritten, so put that back.
+        if (old.length > 0 && old.length < MAX_ANSWER_BYTES) await host.fs.writeFile(target, old).catch(() => {});
+        throw error;
+      });
       const document = await findPlainDocument(target).catch(() => null);
       if (document) {
         // Don't wait: some programs return only when the user closes the document.
