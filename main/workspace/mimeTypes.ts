@@ -76,8 +76,8 @@ function encodeAsUtf8(text: string, old: Buffer): Buffer {
 function findHalfLetter(text: string, read: string): string | undefined {
   // Only such text has several signs between letters, for example “º¬Ë°¼Û¸ñ”.
   if (!/[À-ÿ][^\0-\x7FÀ-ÿ]{2,}[À-ÿ]/.test(read)) return undefined;
-  // With the next character, because the two can be one letter.
-  const singles = /(?<![^\0-\x7F])[^\0-\x7F](?![^\0-\x7F]).?/g;
+  // Also with the next character if the two can be one letter.
+  const singles = /(?<![^\0-\x7F])[^\0-\x7F](?![^\0-\x7F])[@-~]?/g;
   const known = new Set(read.match(singles));
   const added = text.match(singles)?.find((single) => !known.has(single));
   return added?.charAt(0);

@@ -208,6 +208,16 @@ describe('files', () => {
     expect(readFileSync(file)).toEqual(Buffer.concat([letters, Buffer.from(' (VAT)')]));
   });
 
+  it('changes English text after a single letter in an old Ukrainian file', async () => {
+    const file = path.join(cwd, 'notes.txt');
+    // “дієслово і” in Windows-1251.
+    const letters = Buffer.from('e4b3baf1ebeee2ee20b3', 'hex');
+    writeFileSync(file, Buffer.concat([letters, Buffer.from(' so on')]));
+    const { content } = await handler.onReadFile('acp-1', 'notes.txt');
+    await handler.onWriteFile('acp-1', 'notes.txt', content.replace(' so on', ', later'));
+    expect(readFileSync(file)).toEqual(Buffer.concat([letters, Buffer.from(', later')]));
+  });
+
   it.each([
     ['web page', (name: string) => `<meta charset="${name}"><p>Größe`],
     ['XML file', (name: string) => `<?xml version="1.0" encoding="${name}"?><p>Größe</p>`],
