@@ -31,12 +31,15 @@ export function signalProcessGroup(child: ChildProcess, signal: NodeJS.Signals):
 export function signalSession(child: ChildProcess, signal: NodeJS.Signals): void {
   signalProcessGroup(child, signal);
   if (process.platform !== 'linux') return;
+  const signalled = new Set([child.pid]);
   for (const pid of readdirSync('/proc').map(Number)) {
     try {
       // The program's name is in parentheses, and may contain anything.
       const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ');
       const [group, session] = fields.slice(2).map(Number);
-      if (session === child.pid && group === pid && group !== session) process.kill(-group, signal);
+      if (session !== child.pid || signalled.has(group)) continue;
+      signalled.add(group);
+      process.kill(-group!, signal);
     } catch {
       // This isn't a process, or it has ended.
     }

@@ -117,8 +117,13 @@ it('kills a command that ignores SIGTERM before the application exits', async ()
   expect(await wait).toEqual({ exitCode: -1, signal: 'SIGKILL' });
 });
 
-it.each(['', "trap '' TERM; "])('also ends a program that `timeout` has moved to another group: %s', async (trap) => {
-  const terminalId = run(`timeout 600 sh -c "${trap}echo \\$\\$; sleep 600; true"; true`);
+it.each([
+  `timeout 600 sh -c 'echo $$; sleep 600; true'; true`,
+  `timeout 600 sh -c 'trap "" TERM; echo $$; sleep 600; true'; true`,
+  // Only the program in the background is left of what `timeout` has started.
+  `timeout 600 sh -c 'sleep 600 & echo $!'; sleep 600`,
+])('also ends a program that `timeout` has moved to another group: %s', async (command) => {
+  const terminalId = run(command);
   await expect.poll(() => chunks).toHaveLength(1);
   const pid = Number(chunks[0]?.chunk);
   expect(isRunning(pid)).toBe(true);
