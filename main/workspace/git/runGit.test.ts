@@ -5,9 +5,9 @@ import { endDependents } from '@/main/core/processGroup';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { isRunning } from '@/test/support/processes';
-import { runGit, runGitStrict } from './runGit';
+import { FETCH, runGit, runGitStrict } from './runGit';
 
-const { root } = useGitRepository();
+const { dir, root, git, write, commit } = useGitRepository();
 afterEach(() => void vi.useRealTimers());
 
 const alias = (script: string) => ['-c', `alias.try=!${script}`, 'try'];
@@ -46,6 +46,40 @@ it('ends a command that times out, or that outlives the application, together wi
   endDependents();
   expect(await hanging.ended).toMatchObject({ exitCode: -1 });
   await expect.poll(() => isRunning(hanging.helper)).toBe(false);
+});
+
+it.each([
+  ['does not end a slow command that reports its progress', "yes | tr '\\n' '\\r'", /^0$/],
+  ['ends a slow command that prints only messages', 'yes', /timed out/],
+])('%s', async (_, output, outcome) => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const step = path.join(root(), 'step');
+  // This is more than the system buffers, so the file appears only after `runGit` has read some of it.
+  const report = `${output} | head -c 1000000 >&2; echo > step; while [ -e step ]; do sleep 0.05; done`;
+  const ended = runGit(root(), alias(`${report}; ${report}`), { timeoutMs: 3_600_000 }).then(
+    ({ exitCode }) => String(exitCode),
+    (error: Error) => error.message,
+  );
+  for (let count = 0; count < 2; count++) {
+    await expect.poll(() => fs.existsSync(step)).toBe(true);
+    vi.advanceTimersByTime(3_000_000);
+    fs.rmSync(step);
+  }
+  expect(await ended).toMatch(outcome);
+});
+
+it('fetches with a report on the progress, even for a single large file', async () => {
+  await git('commit', '--quiet', '--allow-empty', '--message=first');
+  const clone = path.join(dir(), 'clone');
+  await git('clone', '--quiet', root(), clone);
+  const noise = Array.from({ length: 64 }, () => crypto.getRandomValues(Buffer.alloc(65_536)));
+  fs.writeFileSync(path.join(root(), 'film'), Buffer.concat(noise));
+  await commit('film');
+  // Git reports once a second, and this takes at least three.
+  const slowly = 'for part in $(seq 60); do dd bs=64k count=1 2>/dev/null; sleep 0.05; done; cat';
+  const program = write('../slow', `#!/bin/sh\ngit upload-pack "$@" | (${slowly})\n`, 0o755);
+  const { stderr } = await runGit(clone, ['-c', `remote.origin.uploadpack=${program}`, ...FETCH]);
+  expect(stderr).toMatch(/ 66% .*B\/s/);
 });
 
 it('neither waits for a program that a command has left in the background, nor ends it', async () => {

@@ -16,8 +16,21 @@ const UNSET_VARIABLES = [
   ...['GIT_LITERAL_PATHSPECS', 'GIT_GLOB_PATHSPECS', 'GIT_NOGLOB_PATHSPECS', 'GIT_ICASE_PATHSPECS'],
 ];
 
+/**
+ * Fetches and reports the progress, so that a timeout doesn't end a fetch that is only slow. Git reports nothing about
+ * large files unless it stores them in a pack.
+ */
+export const FETCH = ['-c', 'fetch.unpackLimit=1', 'fetch', '--progress'] as const;
+
+/** Git's progress ends with a carriage return, and an error may follow. The errors of ssh end with "\r\n". */
+export const PROGRESS_END = /\r(?!\n)/;
+
 export interface GitRunOptions {
-  /** A command with a timeout also ends when the application exits. Nothing else would end one that hangs. */
+  /**
+   * How long git may run without reporting any progress. Other messages don't count, because git prints one for each
+   * submodule whose server doesn't respond. A command with a timeout also ends when the application exits. Nothing else
+   * would end one that hangs.
+   */
   timeoutMs?: number;
   /** Passed to git's standard input. */
   input?: string;
@@ -105,7 +118,10 @@ export async function runGitForBytes(
       if (size <= OUTPUT_BYTE_LIMIT) output.push(chunk);
       else if (isQuery) child.stdout.destroy();
     });
-    child.stderr.on('data', (chunk: Buffer) => errorOutput.push(chunk));
+    child.stderr.on('data', (chunk: Buffer) => {
+      errorOutput.push(chunk);
+      if (timer && PROGRESS_END.test(chunk.toString())) timer.refresh();
+    });
     // Git may exit before it has read all input. The exit code shows whether it failed.
     child.stdin.on('error', () => {});
     child.stdin.end(input);

@@ -3,7 +3,7 @@
 import { errorMessage } from '@/main/core/errors';
 import { parseRemoteRef } from '@/shared/utils/gitRefs';
 import type { GitService } from '../git/gitService';
-import { runGit, runGitStrict } from '../git/runGit';
+import { FETCH, PROGRESS_END, runGit, runGitStrict } from '../git/runGit';
 
 const FETCH_TIMEOUT_MS = 30_000;
 
@@ -77,18 +77,21 @@ async function remoteExists(repoPath: string, remote: string): Promise<boolean> 
 async function fetchBaseRef(repoPath: string, baseRef: string, timeoutMs: number): Promise<void> {
   const { remote = '', branch = '' } = parseRemoteRef(baseRef) ?? {};
   const fail = (detail: string) => new WorktreeFetchError(repoPath, baseRef, new Error(detail));
+  const target = `refs/remotes/${remote}/${branch}`;
   const fetchFrom = (source: string) => {
-    const args = ['fetch', '--no-prune', remote, `+${source}:refs/remotes/${remote}/${branch}`];
+    const args = [...FETCH, '--no-prune', remote, `+${source}:${target}`];
     return runGit(repoPath, args, { timeoutMs }).catch((error) => {
       throw fail(errorMessage(error));
     });
   };
   // With a short name, git would prefer a tag to the branch.
   const fullName = `refs/heads/${branch}`;
-  const { exitCode, stderr } = await fetchFrom(fullName);
+  let { exitCode, stderr } = await fetchFrom(fullName);
+  // Another session or the user's editor may have fetched the branch meanwhile. Then git refuses to update it.
+  if (exitCode !== 0 && stderr.includes(target)) ({ exitCode, stderr } = await fetchFrom(fullName));
   if (exitCode === 0) return;
   // If the remote has no such branch, git's message names it, in any language.
-  if (!stderr.includes(fullName)) throw fail(stderr.trim() || `exit ${exitCode}`);
+  if (!stderr.includes(fullName)) throw fail(stderr.split(PROGRESS_END).at(-1)!.trim() || `exit ${exitCode}`);
   // It may be a tag or a pull request. If this fails too, the branch was probably deleted there after its merge, and the
   // session starts from what is known here. Through the local "origin/HEAD", git would overwrite the branch that it
   // refers to.

@@ -369,6 +369,9 @@ it("starts at the remote's current commit, and names a branch that it cannot fet
   await expect(start('s7', 'none')).rejects.toThrow('base ref "none" was not found locally or on its remote');
   await expect(start('s7', '--all')).rejects.toThrow('base ref "--all" was not found');
   await expect(start('s7', 'origin/none')).rejects.toThrow('base ref "origin/none" was not found');
+  const failure = String.raw`printf 'Receiving: 66%% (2/3)\rNo access to "shop 2 (old)".\r\n' >&2; false`;
+  await git('config', 'remote.origin.uploadpack', failure);
+  await expect(start('s7', 'origin/main')).rejects.toThrow('toggle): No access to "shop 2 (old)".\r\n');
   await git('config', 'remote.origin.url', 'ext::sleep 1000');
   await git('config', 'protocol.ext.allow', 'always');
   await expect(start('s7', 'origin/main', 100)).rejects.toThrow(
@@ -378,6 +381,19 @@ it("starts at the remote's current commit, and names a branch that it cannot fet
   await expect(start('s7', 'empty')).rejects.toThrow('repository has no commits yet');
   expect(fs.readdirSync(anchor()).sort()).toEqual(['s1', 's2', 's3', 's4', 's5', 's6']);
   expect(fs.readdirSync(path.join(root(), '.git')).filter((name) => name.endsWith('.lock'))).toEqual([]);
+});
+
+it('starts even if something else fetches the branch at the same time', async () => {
+  const remote = path.join(dir(), 'remote');
+  await git('clone', '--quiet', '--bare', root(), remote);
+  await git('remote', 'add', 'origin', remote);
+  await git('fetch', '--quiet');
+  const tip = (await at(remote, 'commit-tree', '-p', 'main', '-m', 'new', 'main^{tree}')).trim();
+  await at(remote, 'update-ref', 'refs/heads/main', tip);
+  const other = `git -C '${root()}' fetch --quiet --upload-pack=git-upload-pack`;
+  const program = write('../program', `#!/bin/sh\ngit upload-pack "$@"\n${other}\n`, 0o755);
+  await git('config', 'remote.origin.uploadpack', program);
+  expect(await at(await start('s1', 'origin/main'), 'rev-parse', 'HEAD')).toBe(`${tip}\n`);
 });
 
 it('replaces a worktree that was never finished, and nothing else', async () => {

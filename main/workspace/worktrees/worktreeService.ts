@@ -53,7 +53,7 @@ async function addSubmodules(checkout: string, worktreePath: string): Promise<vo
   // If the checkout has none at all, it was cloned without them, which is git's default and not a choice.
   const leftOut = (/^[^-]/m.test(states) && states.match(/(?<=^-\w+ ).+$/gm)) || [];
   const paths = ['.', ...leftOut.map((name) => `:(exclude,literal)${name}`)];
-  await run('submodule', 'update', '--init', '--recursive', '--', ...paths)
+  await run('submodule', 'update', '--init', '--recursive', '--progress', '--', ...paths)
     .catch(() => run('submodule', 'foreach', checkOutSubmodule(checkout)))
     .catch(() => {});
 }
