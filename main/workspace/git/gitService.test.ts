@@ -324,6 +324,20 @@ it.each<[string, damage: () => void, reason: RegExp]>([
   },
 );
 
+it('does not fast-forward if an ignored file would be overwritten', async () => {
+  write('a.txt', 'one\n');
+  await commit('first');
+  const clone = path.join(dir(), 'clone');
+  await git('clone', '--quiet', root(), clone);
+  write('notes.md', 'theirs\n');
+  await commit('second');
+  fs.writeFileSync(path.join(clone, '.git/info/exclude'), 'notes.md\n');
+  fs.writeFileSync(path.join(clone, 'notes.md'), 'mine\n');
+
+  expect(await service.fastForwardBranch(clone, 'main')).toMatchObject({ ok: false });
+  expect(fs.readFileSync(path.join(clone, 'notes.md'), 'utf8')).toBe('mine\n');
+});
+
 it('lists the branches, their upstreams and how far they have diverged, and fast-forwards', async () => {
   write('a.txt', 'one\n');
   await commit('first');

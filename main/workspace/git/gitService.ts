@@ -31,7 +31,7 @@ import {
   parseRemoteToOwnerRepo,
   REMOTE_BRANCH_FORMAT,
 } from './gitOutput';
-import { gitFailure, type GitRunOptions, type GitRunResult, runGit } from './runGit';
+import { FETCH, gitFailure, type GitRunOptions, type GitRunResult, runGit } from './runGit';
 import { withoutOwnFilters } from './ownFilters';
 import { readRepoInfo } from './repoInfo';
 import { countUntrackedLines } from './untrackedLines';
@@ -304,8 +304,14 @@ export class GitService {
     if (current !== branch) return refuse(`HEAD is on '${current || 'unknown'}', not '${branch}'`);
     const upstream = await askLine(cwd, 'rev-parse', '--abbrev-ref', '@{upstream}');
     if (!upstream) return refuse(`Branch '${branch}' has no upstream`);
-    // The user may have configured that a pull rebases.
-    return runMutation(cwd, ['pull', '--ff-only', '--no-rebase'], NETWORK_OPTIONS);
+    // The steps of `git pull`, which would overwrite ignored files, such as the user's own notes.
+    const fetched = await runMutation(cwd, [...FETCH], NETWORK_OPTIONS);
+    if (!fetched.ok) return fetched;
+    // The other steps have no timeout. Filters may take long to download large files, and if git were killed, it would
+    // leave a lock and only some of the new files.
+    const merged = await runMutation(cwd, ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}']);
+    if (!merged.ok || (await askLine(cwd, 'config', '--type=bool', 'submodule.recurse')) !== 'true') return merged;
+    return runMutation(cwd, ['submodule', 'update', '--recursive', '--checkout']);
   }
 
   /** Checks out a local branch. If it doesn't exist, it is created from the branch with the same name on `remote`. */
@@ -392,7 +398,7 @@ async function findObject(cwd: string, ref: string, filePath: string): Promise<s
 async function runMutation(
   cwd: string,
   [verb, ...args]: [string, ...string[]],
-  options: GitRunOptions,
+  options?: GitRunOptions,
 ): Promise<GitMutationResult> {
   if (!cwd) return { ok: false, stderr: 'No repository path' };
   try {
