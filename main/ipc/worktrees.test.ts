@@ -120,6 +120,20 @@ describe('deleting', () => {
     expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([{ ...lost, dirtyFiles: 1 }]);
   });
 
+  it('reports a repository that the agent has created and committed in the worktree', async () => {
+    const { id, cwd } = await create('Service');
+    const inService = (...args: string[]) => git('-C', path.join(cwd!, 'service'), ...args);
+    await git('init', '--quiet', path.join(cwd!, 'service'));
+    await inService('commit', '--quiet', '--allow-empty', '--message', 'The only copy');
+    await git('-C', cwd!, 'add', '.');
+    await git('-C', cwd!, 'commit', '--quiet', '--message', 'Mine');
+    await git('-C', cwd!, 'branch', 'mine');
+    const unknown = { dirtyFiles: 0, unpushedCommits: 0, hasUpstream: false };
+    expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([{ sessionId: id, ...unknown }]);
+    fs.writeFileSync(path.join(cwd!, 'new.txt'), '');
+    expect(await main.ask('checkDirtyWorktrees', [id])).toEqual([{ sessionId: id, ...unknown, dirtyFiles: 1 }]);
+  });
+
   it("reports a repository that the agent has created in the worktree's place", async () => {
     const { id, cwd } = await create('Afresh');
     fs.rmSync(path.join(cwd!, '.git'));

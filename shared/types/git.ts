@@ -75,6 +75,6 @@ export interface WorktreeDirt {
   dirtyFiles: number;
   /** Number of commits that exist only in this worktree. */
   unpushedCommits: number;
-  /** False if git can't read the worktree, so that it is unknown what would be lost. */
+  /** False if git can't count everything, so that more may be lost. */
   hasUpstream: boolean;
 }

@@ -13,9 +13,13 @@ const COUNT_COMMITS = `
   first=$(git log -g --format='%H %gs' | sed -n 's/ checkout: .*//p' | tail -n 1)
   git rev-list --count --all --not --remotes --tags $first || :`;
 
-async function commitsInSubmodules(cwd: string): Promise<number> {
+/**
+ * Returns null if git can't count them. For example, it refuses if a repository that the agent has created was committed
+ * without making it a submodule.
+ */
+async function commitsInSubmodules(cwd: string): Promise<number | null> {
   const counts = await ask(cwd, 'submodule', '--quiet', 'foreach', '--recursive', COUNT_COMMITS);
-  return (counts?.split('\n') ?? []).reduce((sum, count) => sum + Number(count), 0);
+  return counts === null ? null : counts.split('\n').reduce((sum, count) => sum + Number(count), 0);
 }
 
 /**
@@ -38,6 +42,7 @@ export async function inspectWorktree(
   const isReadable = folder?.startsWith('\n') && folder !== '\n.git\n' && status !== null;
   if (!isReadable) return { dirtyFiles: 0, unpushedCommits: 0, hasUpstream: false };
   const dirtyFiles = parsePorcelain(status, '').length;
-  const unpushedCommits = ahead + inSubmodules;
-  return dirtyFiles || unpushedCommits || !hasUpstream ? { dirtyFiles, unpushedCommits, hasUpstream } : null;
+  const unpushedCommits = ahead + (inSubmodules ?? 0);
+  const isCounted = hasUpstream && inSubmodules !== null;
+  return dirtyFiles || unpushedCommits || !isCounted ? { dirtyFiles, unpushedCommits, hasUpstream: isCounted } : null;
 }
