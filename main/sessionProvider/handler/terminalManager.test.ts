@@ -50,6 +50,16 @@ it('runs a command line through the shell, and a command with arguments directly
   expect(exits).toContainEqual({ terminalId: 'term_1', sessionId: 's1', exitCode: 3 });
 });
 
+it('lets a command wait for input', async () => {
+  expect(await ended(run('timeout 0.2 cat'))).toEqual({ exitCode: 124 });
+});
+
+it('tells a command its folder, as a shell does', async () => {
+  const id = run('printenv', { args: ['PWD'] });
+  await ended(id);
+  expect(manager.get(id)?.output).toBe(`${tmpdir()}\n`);
+});
+
 it('preserves characters that are split between chunks while both streams write', async () => {
   // "ü" is C3 BC. Its two bytes arrive in different chunks, with the "é" of the other stream between them.
   const gate = gateIn(dir());
@@ -61,7 +71,7 @@ it('preserves characters that are split between chunks while both streams write'
   expect(chunks.map(({ chunk }) => chunk).join('')).toBe(manager.get(id)?.output);
 });
 
-it('drops the oldest lines, and then all new output, once the limit is exceeded', async () => {
+it('drops the oldest output for the agent, and all new output for the window, once the limit is exceeded', async () => {
   const [second, third] = [gateIn(dir()), gateIn(dir())];
   const id = run(String.raw`printf 'abc\n'; ${second.command}; printf 'defghij\nkl'; ${third.command}; printf more`, {
     outputByteLimit: 10,
@@ -71,7 +81,7 @@ it('drops the oldest lines, and then all new output, once the limit is exceeded'
   await expect.poll(() => chunks).toHaveLength(2);
   third.open();
   await ended(id);
-  expect(manager.get(id)).toMatchObject({ output: 'kl', outputBytes: 2, truncated: true });
+  expect(manager.get(id)).toMatchObject({ output: 'hij\nklmore', truncated: true });
   expect(chunks.map(({ chunk }) => chunk)).toEqual(['abc\n', 'defghij\nkl']);
 });
 

@@ -10,8 +10,6 @@ const log = createLogger('terminalManager');
 const DEFAULT_BYTE_LIMIT = 1_000_000;
 /** The maximum size of an answer to the agent, including file contents. A much longer one would freeze the window. */
 export const MAX_ANSWER_BYTES = 10 * 1024 * 1024;
-/** When the output exceeds its limit, it is cut to this share of the limit. */
-const KEPT_SHARE = 0.9;
 
 export interface TerminalParams {
   args?: string[];
@@ -27,8 +25,9 @@ export interface TerminalEntry {
   readonly proc: ChildProcess;
   /** Standard output and standard error combined, in the order in which they arrived. */
   output: string;
+  /** Includes what was dropped. */
   outputBytes: number;
-  /** True if output was dropped. No more output is collected then. */
+  /** True if the beginning of the output was dropped. The window receives no more output then, but the agent does. */
   truncated: boolean;
   readonly byteLimit: number;
   /** Null while the command runs; -1 if a signal ended it or if it could not be started. */
@@ -68,8 +67,12 @@ export class TerminalManager {
   /** Starts a command and returns immediately. Without arguments, `command` is run by the system's shell. */
   create(command: string, params: TerminalParams): string {
     const terminalId = `term_${this.nextTerminalId++}`;
-    const env = { ...process.env, ...Object.fromEntries((params.env ?? []).map(({ name, value }) => [name, value])) };
+    const own = Object.fromEntries((params.env ?? []).map(({ name, value }) => [name, value]));
+    // Shells set PWD themselves, but a makefile with "rm -r $(PWD)/build" would delete "/build" without it.
+    const env = { ...process.env, PWD: params.cwd, ...own };
     const args = params.args ?? [];
+    // The input stays an open pipe. If it were empty, "rails generate" would overwrite the user's files instead of waiting
+    // for an answer, and "esbuild --watch" would end.
     const proc = spawn(command, args, {
       cwd: params.cwd,
       env,
@@ -114,7 +117,9 @@ export class TerminalManager {
   }
 
   get(terminalId: string): TerminalEntry | undefined {
-    return this.terminals.get(terminalId);
+    const entry = this.terminals.get(terminalId);
+    if (entry?.truncated) trim(entry);
+    return entry;
   }
 
   /**
@@ -166,15 +171,12 @@ export class TerminalManager {
   }
 
   private collect(terminalId: string, entry: TerminalEntry, bytes: number, chunk: string): void {
-    if (entry.truncated) return;
-    if (bytes > 0 && entry.outputBytes >= entry.byteLimit) {
-      entry.truncated = true;
-      return;
-    }
     entry.output += chunk;
     entry.outputBytes += bytes;
-    if (chunk) this.sink?.({ terminalId, sessionId: entry.sessionId, chunk });
-    if (entry.outputBytes > entry.byteLimit) trim(entry);
+    if (chunk && !entry.truncated) this.sink?.({ terminalId, sessionId: entry.sessionId, chunk });
+    entry.truncated ||= entry.outputBytes > entry.byteLimit;
+    // Trimming copies the whole output, which would take too long for every chunk. `get` trims the rest.
+    if (entry.output.length > entry.byteLimit * 2) trim(entry);
   }
 
   /** Only the first call counts: a failed start is followed by a close event, and `cleanup` by the exits it causes. */
@@ -192,14 +194,8 @@ export class TerminalManager {
   }
 }
 
-/** Drops whole lines from the start until the output is small enough. A single long line is kept. */
+/** Drops the beginning of the output, and what is left of a character that was cut. */
 function trim(entry: TerminalEntry): void {
-  const lines = entry.output.split('\n');
-  let first = 0;
-  while (first < lines.length - 1 && entry.outputBytes > entry.byteLimit * KEPT_SHARE) {
-    entry.outputBytes -= Buffer.byteLength(lines[first] ?? '') + 1;
-    first += 1;
-  }
-  entry.output = lines.slice(first).join('\n');
-  entry.truncated = true;
+  const kept = Buffer.from(entry.output).subarray(-entry.byteLimit).toString();
+  entry.output = kept.replace(/^\uFFFD+/, '');
 }
