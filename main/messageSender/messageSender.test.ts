@@ -321,6 +321,13 @@ it('keeps the refusal of a prompt with the conversation until the next prompt', 
   expect(await shownLater()).toBeUndefined();
 });
 
+it.each(['max_tokens', 'max_turn_requests'])('reports a turn that ended early because of %s', async (stop) => {
+  const prompt = `/script ${JSON.stringify([{ say: 'Half.' }, { stop }])}`;
+  expect(await send(prompt)).toBe('delivered');
+  expect(eventsOf('error')).toMatchObject([{ text: expect.stringContaining('before it had finished') }]);
+  expect(storedTexts()).toEqual([`user: ${prompt}`, 'assistant: Half.']);
+});
+
 it('stores the steers of a turn where the agent picked them up, and shows them once with or without its log', async () => {
   const gate = gateIn(home());
   const prompt = heldTurn(gate);

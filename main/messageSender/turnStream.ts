@@ -20,6 +20,11 @@ import { readStream, type StreamReader, type StreamStore } from './streamReader'
 
 const log = createLogger('messageSender.sendFlow.streaming');
 
+const CUT_OFF: TurnError = {
+  kind: 'bad_request',
+  text: 'The agent reached its limit before it had finished. Send “continue” to let it go on.',
+};
+
 /** Resolves when the turn has ended, its messages are stored and the page has been notified. Never fails. */
 export async function runAgentStream(
   host: SendFlowHost,
@@ -112,9 +117,8 @@ async function finishTurn(
   if (pending.hasFailed) void sessionStatusPolicy.turnErrored(id);
   else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
-  // A scheduled run also counts as failed if its turn was cancelled, because nobody was watching it.
-  const isIncomplete = pending.hasFailed || aborted || stopReason === 'cancelled';
-  if (snap.scheduledRun) onTurnSettled?.(id, isIncomplete ? 'failed' : 'succeeded');
+  // A scheduled run also counts as failed if its turn was cancelled or cut off, because nobody was watching it.
+  if (snap.scheduledRun) onTurnSettled?.(id, endedWell && !aborted ? 'succeeded' : 'failed');
   log.info({ sessionId: id, acpSessionId: context.acpSessionId, stopReason }, 'send: agent turn finished');
 }
 
@@ -157,6 +161,11 @@ function buildStreamCallbacks(
       context.stopReason = stopReason;
       context.undelivered = false;
       stream.end();
+      // The turn hasn't failed, but half the work must not look finished. After an error, queued prompts wait.
+      if (stopReason === 'max_tokens' || stopReason === 'max_turn_requests') {
+        recordFailure(context, CUT_OFF);
+        pageMessenger.error(sessionId, CUT_OFF);
+      }
       pageMessenger.post({ type: 'streamEnd', sessionId });
     },
     onError(text: string, detail?: string, turnError: TurnError = { text, detail }) {
