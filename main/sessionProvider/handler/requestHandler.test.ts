@@ -271,6 +271,17 @@ describe('files', () => {
     );
   });
 
+  it('leaves the files in the project\'s own folder "tmp" alone when the agent uses "/tmp"', async () => {
+    const file = `/tmp/${path.basename(root)}.md`;
+    mkdirSync(path.join(cwd, 'tmp'));
+    writeFileSync(path.join(cwd, file), 'notes of the user');
+    await expect(handler.onReadFile('acp-1', file)).rejects.toThrow('ENOENT');
+    await handler.onWriteFile('acp-1', file, 'a message for git');
+    expect(readFileSync(file, 'utf8')).toBe('a message for git');
+    rmSync(file);
+    expect(readFileSync(path.join(cwd, file), 'utf8')).toBe('notes of the user');
+  });
+
   it('opens only documents that cannot be executed', async () => {
     symlinkSync('run.sh', path.join(cwd, 'list.txt'));
     for (const name of ['notes.MD', 'list.txt', 'run.sh', 'page.html', 'start.desktop', 'evil.command', 'Makefile']) {

@@ -38,7 +38,8 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     if (cwd === null) throw new Error(`Failed to resolve file path: ${sessionId} was not found`);
     const rooted = /^[\\/]/.test(file);
     if (rooted) await requireResponsiveFile(file, cwd);
-    if (rooted && (await host.fs.exists(file))) return file;
+    // "/tmp" never means a folder of the project, which may have its own "tmp".
+    if (file.startsWith('/tmp/') || (rooted && (await host.fs.exists(file)))) return file;
     // When an agent writes "/src/main.ts", it usually means a path in the project.
     const inProject = path.join(cwd, file.replace(/^[\\/]+/, '').replaceAll('\\', '/'));
     await requireResponsiveFile(inProject, cwd);
