@@ -26,8 +26,25 @@ function withRequest<T>(waiting: readonly T[], request: T, key: (request: T) => 
 /** Identifies a request, because several may concern the same tool call. */
 export const approvalKey = ({ approvalId, toolCallId }: ApprovalRequest): string => approvalId ?? toolCallId;
 
+/** The agent may send only the id of a call that it has already described. The user must still see what they allow. */
+function described(request: ApprovalRequest, { toolCalls }: SessionViewState): ApprovalRequest {
+  const { toolCallId, args = {}, diffs, name = 'other' } = request;
+  const call = toolCalls.get(toolCallId);
+  // An earlier call may have had the same id.
+  const isOpen = call?.status === 'pending' || call?.status === 'running';
+  if (!isOpen || diffs || Object.keys(args).length > 0) return request;
+  return {
+    ...request,
+    name: name === 'other' ? (call.ownName ?? call.name) : name,
+    args: call.args,
+    diffs: Object.keys(call.args).length > 0 ? undefined : call.diffs,
+  };
+}
+
 export const askApproval = (session: SessionViewState, request: ApprovalRequest): SessionViewState =>
-  withPrompts(session, { pendingApprovals: withRequest(session.pendingApprovals, request, approvalKey) });
+  withPrompts(session, {
+    pendingApprovals: withRequest(session.pendingApprovals, described(request, session), approvalKey),
+  });
 
 export const askElicitation = (session: SessionViewState, request: ElicitationRequest): SessionViewState =>
   withPrompts(session, { pendingElicitations: withRequest(session.pendingElicitations, request, ({ id }) => id) });

@@ -187,6 +187,19 @@ it('clears the failure of a compaction when the next one begins, but no other er
   expect(session().error?.text).toBe('Down');
 });
 
+it('shows what a permission request is about if the agent sends only the id of the call', () => {
+  const { emit, session } = testSession();
+  const ask = (toolCallId: string) =>
+    emit({ type: 'requestApproval', toolCallId, approvalId: toolCallId, name: 'other', args: {}, options: [] });
+  emit({ type: 'toolCall', toolCallId: 'a', name: 'execute', args: { command: 'rm -r build' }, status: 'pending' });
+  ask('a');
+  expect(session().pendingApproval).toMatchObject({ name: 'execute', args: { command: 'rm -r build' } });
+  emit({ type: 'approvalCancelled', toolCallIds: ['a'] });
+  emit({ type: 'toolCallResult', toolCallId: 'a', name: 'execute', success: true });
+  ask('a');
+  expect(session().pendingApproval).toMatchObject({ name: 'other', args: {} });
+});
+
 it('shows permission requests one after the other, in order, each once', () => {
   const { actions, emit, session, id } = testSession();
   const ask = (toolCallId: string, name = 'bash') =>
