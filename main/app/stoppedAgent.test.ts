@@ -20,15 +20,15 @@ it.each<[string, string[], () => Script]>([
 ])('logs no error if the agent is stopped %s', async (_, reached, script) => {
   const main = await start(script());
   const logged = (['warn', 'error'] as const).map((level) => vi.spyOn(console, level));
-  const asked = [
+  const answers = Promise.allSettled([
     main.root.capabilityReader.read(dir()),
     main.ask('getAuthStatus'),
     main.ask('probeMcpServer', { serverId: 'files', server: { command: 'files' } }),
-  ];
+  ]);
   await expect.poll(() => received(...reached)).toHaveLength(reached.length);
   // Otherwise, a new agent would be asked for the status.
   markAppQuitting();
   await main.root.acpHandler.dispose();
-  await Promise.allSettled(asked);
+  await answers;
   expect(logged.flatMap(({ mock }) => mock.calls)).toEqual([]);
 });

@@ -1,10 +1,12 @@
 // Ends child processes together with everything that they have started.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
 import { settledWithin } from './withDeadline';
 
-/** The time between SIGTERM and SIGKILL. */
+/** How long a process may take to end before it receives SIGKILL. */
 const KILL_GRACE_MS = 2000;
+const POLL_MS = 50;
 
 const isWindows = process.platform === 'win32';
 
@@ -13,24 +15,24 @@ export const OWN_GROUP = { detached: !isWindows };
 
 /**
  * Sends the signal to the child and everything that it has started. If the child has no group of its own, only the
- * child receives it.
+ * child receives it. Returns false if nothing did.
  */
-export function signalProcessGroup(child: ChildProcess, signal: NodeJS.Signals): void {
+export function signalProcessGroup(child: ChildProcess, signal: NodeJS.Signals | 0): boolean {
   try {
-    if (!isWindows && child.pid !== undefined) return void process.kill(-child.pid, signal);
+    if (!isWindows && child.pid !== undefined) return process.kill(-child.pid, signal);
   } catch {
     // The child has no group, or has already ended.
   }
-  child.kill(signal);
+  return child.kill(signal);
 }
 
 /**
  * Also reaches commands that run under `timeout`. It moves itself and its command to a new group, which stays in the
- * child's session.
+ * child's session. Returns false if nothing received the signal. The signal 0 only checks that.
  */
-export function signalSession(child: ChildProcess, signal: NodeJS.Signals): void {
-  signalProcessGroup(child, signal);
-  if (process.platform !== 'linux') return;
+function signalSession(child: ChildProcess, signal: NodeJS.Signals | 0): boolean {
+  let isReceived = signalProcessGroup(child, signal);
+  if (process.platform !== 'linux') return isReceived;
   const signalled = new Set([child.pid]);
   for (const pid of readdirSync('/proc').map(Number)) {
     try {
@@ -39,11 +41,12 @@ export function signalSession(child: ChildProcess, signal: NodeJS.Signals): void
       const [group, session] = fields.slice(2).map(Number);
       if (session !== child.pid || signalled.has(group)) continue;
       signalled.add(group);
-      process.kill(-group!, signal);
+      isReceived = process.kill(-group!, signal);
     } catch {
       // This isn't a process, or it has ended.
     }
   }
+  return isReceived;
 }
 
 /** Asks everything to end, and kills it if that takes too long. Resolves when the child has closed or was killed. */
@@ -53,6 +56,18 @@ export async function stopProcessGroup(child: ChildProcess): Promise<void> {
   signalSession(child, 'SIGTERM');
   await settledWithin(KILL_GRACE_MS, closed);
   if (!isClosed) signalSession(child, 'SIGKILL');
+}
+
+/**
+ * Ends what an exited child has left running, while the application exits. SIGHUP lets git remove its lock files. An
+ * interactive shell would ignore SIGTERM, and begin its next command.
+ */
+export async function endLeftovers(child: ChildProcess): Promise<void> {
+  // If the user quits a second time or kills the application, it doesn't wait.
+  endWithApplication(child);
+  signalSession(child, 'SIGHUP');
+  for (let waited = 0; waited < KILL_GRACE_MS && signalSession(child, 0); waited += POLL_MS) await delay(POLL_MS);
+  signalSession(child, 'SIGKILL');
 }
 
 /** The signal that each child receives when the application exits. */

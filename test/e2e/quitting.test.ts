@@ -1,6 +1,6 @@
 // Tests that the application can exit at any time, together with everything that it has started.
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
@@ -57,6 +57,19 @@ it('exits during a turn, a command, a terminal, a web page and a sign-in', async
 
   expect(await app.quit()).toEqual(clean);
   await noProcessIsLeft();
+});
+
+it('lets a command that the agent runs remove its lock file, and begins no other one', async () => {
+  const files = ['index.lock', 'next', 'program'].map((name) => path.join(dir(), name));
+  const [lock, next, program] = files as [string, string, string];
+  const commit = `sh -c 'trap "rm ${lock}; exit" HUP; touch ${lock}; while :; do sleep 0.1; done'`;
+  // Nobody reads its output any more when the agent has ended.
+  writeFileSync(program, `#!/usr/bin/env -S bash -i\nexec 2>/dev/null\n${commit}\ntouch ${next}\n`, { mode: 0o755 });
+  const app = await start();
+  await runInAgent(app.page, program);
+  await expect.poll(() => existsSync(lock)).toBe(true);
+  expect(await app.quit()).toEqual(clean);
+  expect([lock, next].filter(existsSync)).toEqual([]);
 });
 
 it('stops waiting for an agent that does not exit when the user quits a second time', async () => {

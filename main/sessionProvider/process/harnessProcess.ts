@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { backoffLadder } from '@/main/core/backoffLadder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { endWithApplication, signalSession, OWN_GROUP } from '@/main/core/processGroup';
+import { endLeftovers, endWithApplication, OWN_GROUP } from '@/main/core/processGroup';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { CliStatus } from '../types';
 import { HARNESS_NO_UPDATE_CHECK_ENV } from './harnessLaunch';
@@ -211,8 +211,7 @@ export const hasExited = (child: HarnessProcess): boolean => child.exitCode !== 
 /** Sends SIGTERM, then SIGKILL. Resolves to false if the process survives both. */
 export async function stopProcess(child: HarnessProcess): Promise<boolean> {
   const gone = hasExited(child) || (await terminate(child));
-  // The commands that the agent started may still be running.
-  if (isAppQuitting()) signalSession(child, 'SIGKILL');
+  if (isAppQuitting()) await endLeftovers(child);
   // Close the pipes, because a child process that is still running may keep them open. Pending requests
   // would then never fail.
   void waitForStartupExit(child).then(() => {
