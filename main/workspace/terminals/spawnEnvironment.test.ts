@@ -30,6 +30,11 @@ it("adds the agent's folder to a shell's search path, and gives other programs t
   });
 });
 
+it("keeps the length of the user's history, because bash would cut the file to 500 lines", () => {
+  vi.stubEnv('HISTSIZE', '1000');
+  expect(buildSpawnEnv(shell)).toMatchObject({ HISTSIZE: '1000' });
+});
+
 it('treats "Path" as PATH on Windows', () => {
   const paths = (env: Record<string, string>) => Object.entries(env).filter(([key]) => key.toUpperCase() === 'PATH');
   expect(paths(buildWindowsSpawnEnv(shell))).toEqual([['PATH', '/repaired:/agent/bin']]);

@@ -12,8 +12,11 @@ type Env = Record<string, string>;
 
 export const TERMINAL_TYPE = 'xterm-256color';
 
-/** Terminals receive no other variables, except on Windows, where programs need most of them. */
-const ENV_ALLOWLIST = ['HOME', 'USER', 'SHELL', 'LANG', 'TMPDIR', 'LOGNAME'];
+/**
+ * Terminals receive no other variables, except on Windows, where programs need most of them. Without the last three,
+ * bash would cut the file with the user's history to 500 lines, and add commands that the user wants to keep out of it.
+ */
+const ENV_ALLOWLIST = ['HOME', 'USER', 'SHELL', 'LANG', 'TMPDIR', 'LOGNAME', 'HISTSIZE', 'HISTFILESIZE', 'HISTCONTROL'];
 
 export const defaultShell = (): string => (process.platform === 'win32' ? 'powershell.exe' : resolveShellPath());
 
