@@ -132,6 +132,9 @@ async function main(): Promise<void> {
     log: (level, message, properties = {}) => shellLog[level](properties, message),
   });
   try {
+    // If this is set, bash ends each "read" after that many seconds. The scripts that wait for the end of this process
+    // would then kill the browser and the agent.
+    delete process.env.TMOUT;
     leaveStartFolder();
     const movedUserData = applyUserDataOverride();
     if (movedUserData) shell.app.setUserDataDir(movedUserData);
