@@ -278,7 +278,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   private onNavigated({ parentId, url, urlFragment = '' }: Frame): void {
-    if (parentId || url === this.startPage || url === this.blankPage) return;
+    if (parentId) return;
+    if (url === this.startPage || url === this.blankPage) {
+      // If the user presses F5 too early, this page can come back after the application's.
+      if (this.isAppPage()) this.follow(this.getUrl());
+      return;
+    }
     this.browserUrl = url + urlFragment;
     this.isLoading = true;
     if (this.crashed) this.inspection.begin();

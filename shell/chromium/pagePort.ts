@@ -14,6 +14,8 @@ const TAKE_INBOX = `(() => {
 
 interface ScriptContext {
   id: number;
+  /** Unlike `id`, this is never used again by the next page's process. */
+  uniqueId: string;
   origin: string;
   auxData: { frameId: string; isDefault: boolean };
 }
@@ -77,7 +79,7 @@ export class PagePort {
     if (context?.auxData.frameId !== this.mainFrame || !context.auxData.isDefault) return;
     const { channel, ask, value, tagged, bytes = [] } = JSON.parse(text) as MessageToMain;
     if (channel === `${OWN_CHANNEL}hello`) {
-      void this.open(this.stream, contextId);
+      void this.open(this.stream, context.uniqueId);
       return;
     }
     const parts = bytes.map((part) => new Uint8Array(Buffer.from(part, 'base64')));
@@ -95,10 +97,10 @@ export class PagePort {
     }
   }
 
-  private async open(stream: PageStream, contextId: number): Promise<void> {
+  private async open(stream: PageStream, uniqueContextId: string): Promise<void> {
     const session = this.session!;
     try {
-      const { result } = await session.send('Runtime.evaluate', { expression: TAKE_INBOX, contextId });
+      const { result } = await session.send('Runtime.evaluate', { expression: TAKE_INBOX, uniqueContextId });
       const { objectId } = result as { objectId?: string };
       if (!objectId || stream !== this.stream) return;
       this.inbox = objectId;

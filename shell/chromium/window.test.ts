@@ -54,6 +54,16 @@ it("ignores the browser's start page, which may appear after the shell has conne
   stop();
 });
 
+it('shows the application again if a reload brings back the start page', async () => {
+  const title = () => inPage('document.title');
+  await window.page.load('vexel://app/index.html');
+  await expect.poll(title).toBe('Test');
+  const browser = await test.attach();
+  await browser.contexts()[0]!.pages()[0]!.goto(startPage('Shell test'));
+  await expect.poll(title).toBe('Test');
+  await browser.close();
+});
+
 it("shows the window's background colour until a page draws its own", async () => {
   await window.page.load('vexel://app/other.html');
   // The new page is not captured before it has drawn something.
