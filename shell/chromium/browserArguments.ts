@@ -85,5 +85,8 @@ export const viewArguments = (scaleFactor: number): string[] => [
     ...['FedCm', 'WebIdentityDigitalCredentials', 'WebPayments'],
     // Don't load pages in advance, and don't start a process for the menu of the address bar.
     ...['Prerender2', 'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'],
+    // Otherwise, nobody could answer a dialog that a page opens while it is already reloading, and the view would be
+    // blocked for good.
+    'RenderDocument',
   ),
 ];

@@ -95,6 +95,16 @@ it('shows the questions of the page over the view only', async () => {
   await expect.poll(shown).toBe(0);
 });
 
+it('shows the question of a page that is already reloading', async () => {
+  await inside(`kept.onclick = () => { location.reload(); alert('Saved'); }`);
+  await click('#kept');
+  await expect.poll(shown).toBe(1);
+  await press('Enter');
+  await expect.poll(() => inside('typeof used')).toBe('undefined');
+  // Otherwise, the next test could mistake this page for its own.
+  await inside('globalThis.used = true');
+});
+
 it('lets the user stop a page that asks endlessly', async () => {
   const reported = vi.spyOn(test.window.page as unknown as { sendOwn(name: string, value: unknown): void }, 'sendOwn');
   const dialogs = () =>
