@@ -30,12 +30,18 @@ const probeScript = (x: number, y: number) => `(() => {
   const text = row
     ? (row.querySelector('[${COPY_ROOT_ATTR}]') ?? row).innerText
     : cell?.closest('[data-testid$="-grid"]') ? cell.textContent : '';
-  const { anchorNode, focusNode } = getSelection();
+  // This range includes the edges of the area, where the selection begins and ends after Ctrl+A.
+  const around = document.createRange();
+  if (area) around.selectNode(area);
+  const selected = getSelection().rangeCount ? getSelection().getRangeAt(0) : around;
+  const startsInside = around.isPointInRange(selected.startContainer, selected.startOffset);
+  // After a triple click on the last paragraph, the selection ends at the beginning of what follows the area.
+  const endsInside = selected.endOffset === 0 || around.isPointInRange(selected.endContainer, selected.endOffset);
   return {
     text: text.trim(),
     href: hit?.closest('a')?.getAttribute('href') ?? null,
     copyToChatId: area?.getAttribute('${COPY_TO_CHAT_ATTR}') || null,
-    selectionInside: !!area && !!anchorNode && area.contains(anchorNode) && area.contains(focusNode),
+    selectionInside: !!area && startsInside && endsInside,
   };
 })()`;
 

@@ -4,7 +4,7 @@ import path from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { button, send, turnEnded, useChats } from './conversation';
+import { button, promptField, send, turnEnded, useChats } from './conversation';
 import { watchConsole } from './logs';
 import { pane } from './workPanel';
 
@@ -122,6 +122,22 @@ it.each(['report.docx', 'report.pdf'])(
     }
   },
 );
+
+it('quotes a whole Markdown file in the prompt after Ctrl+A', async () => {
+  const { page, home } = await startShared({ prompts: [[{ say: 'See `plan.md`.' }]] });
+  writeFileSync(path.join(home, 'plan.md'), '# Plan\n\nBuild the quay.\n');
+  await send(page, 'Where?');
+  await turnEnded(page);
+  await page.getByRole('link', { name: 'plan.md' }).click();
+  const text = pane(page).getByText('Build the quay.');
+  await text.click();
+  await page.keyboard.press('Control+a');
+  await text.click({ button: 'right' });
+  // Tests can't see the content of this menu. Its last item is “Copy to chat”.
+  await page.locator('html > div').waitFor({ state: 'attached' });
+  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(() => promptField(page).textContent()).toMatch(/> Plan.*> Build the quay\./);
+});
 
 it('opens any page of a long file, draws only nearby pages, and zooms around the pointer', async () => {
   const { page } = await openFromReply('long.pdf');
