@@ -146,7 +146,7 @@ it('works in its own remote worktree, and survives a lost connection and a resta
   await button(lastPage, 'Archive Write a story').click();
   await sessionIn('Archive').hover();
   await button(lastPage, 'Delete Write a story').click();
-  await lastPage.getByText('Deleting this worktree will destroy any uncommitted work').waitFor();
+  await lastPage.getByText('Deleting this worktree will destroy any work that could not be counted').waitFor();
   await button(lastPage, 'Delete').click();
   await expect.poll(() => existsSync(cwd)).toBe(false);
   expect(existsSync(path.resolve(cwd, '../../.git'))).toBe(true);

@@ -14,7 +14,7 @@ import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { CodeViewContainer } from '../code/CodeViewContainer';
 import { worktreeWarning } from './worktreeDirt';
 
-const UNCOUNTED = 'any uncommitted work (it could not be counted)';
+const UNCOUNTED = 'any work that could not be counted';
 const dirt = (sessionId: string, fields: Partial<WorktreeDirt> = {}): WorktreeDirt => ({
   sessionId,
   dirtyFiles: 0,

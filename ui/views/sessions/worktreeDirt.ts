@@ -52,7 +52,7 @@ export function worktreeWarning(
     loss(sum('dirtyFiles'), 'uncommitted file'),
     loss(sum('unpushedCommits'), 'unpushed commit'),
     // For example, git can't read the worktrees of a repository that was moved.
-    dirt.some(({ hasUpstream }) => !hasUpstream) && 'any uncommitted work (it could not be counted)',
+    dirt.some(({ hasUpstream }) => !hasUpstream) && 'any work that could not be counted',
   ];
   return `Deleting ${deleted} will destroy ${losses.filter(Boolean).join(', ')}.`;
 }
