@@ -45,15 +45,11 @@ function handleUncaughtFailures(): void {
 }
 
 /**
- * Writing fails once the terminal in which the application was started has been closed. Ignores that error, so that the
- * application continues. All others are reported.
+ * Printing fails once the terminal in which the application was started has been closed, or when the output goes to a
+ * full disk. An error about that would be printed too, and so on without end. So these errors are ignored.
  */
 function installStdoutPipeGuard(streams: NodeJS.WriteStream[]): void {
-  for (const stream of streams) {
-    stream.on('error', (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EPIPE') throw error;
-    });
-  }
+  for (const stream of streams) stream.on('error', () => {});
 }
 
 function handleDesktopEvents(shell: Shell): void {

@@ -29,6 +29,15 @@ async function runInAgent(page: Page, command: string, scene: 'run' | 'terminal'
   await isStarted(command);
 }
 
+it('works and exits although it cannot print anything, as after its terminal was closed', async () => {
+  const program = path.join(dir(), 'program');
+  writeFileSync(program, `#!/bin/sh\nexec "${process.execPath}" dist/main/main.js >/dev/full 2>&1\n`, { mode: 0o755 });
+  const app = await start({}, { program });
+  await send(app.page, 'Hello');
+  await replyTo(app.page, 'Hello').waitFor();
+  expect(await app.quit()).toEqual(clean);
+});
+
 it('exits during a turn, a command, a terminal, a web page and a sign-in', async () => {
   const connector = path.join(dir(), 'connector.mjs');
   writeFileSync(connector, `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000);`);
