@@ -48,7 +48,7 @@ it('does not wait for a pipe or read a device', async () => {
   await files.writeFile('/dev/null', Buffer.from('a'));
 });
 
-it('replaces the content of a file, but not if the disk is full', async () => {
+it('replaces the content of a file', async () => {
   const { fs: files } = new PlatformHost({} as never);
   const file = path.join(dir(), 'notes');
   const write = async (text: string) => {
@@ -56,32 +56,6 @@ it('replaces the content of a file, but not if the disk is full', async () => {
     return fs.readFileSync(file, 'utf8');
   };
   expect([await write('old'), await write('longer'), await write('new')]).toEqual(['old', 'longer', 'new']);
-  const handle = await fs.promises.open(file);
-  const full = vi.spyOn(Object.getPrototypeOf(handle), 'write').mockImplementationOnce(async () => {
-    fs.appendFileSync(file, 'the part that still fits');
-    throw new Error('ENOSPC');
-  });
-  await expect(write('changed and longer')).rejects.toThrow('ENOSPC');
-  full.mockRestore();
-  await handle.close();
-  expect(fs.readFileSync(file, 'utf8')).toBe('new');
-});
-
-it('replaces the whole file if its folder refuses to change a part of it, but not if the disk is full', async () => {
-  const { fs: files } = new PlatformHost({} as never);
-  const file = path.join(dir(), 'notes');
-  fs.writeFileSync(file, 'old and longer');
-  const write = async () => {
-    const refusal = Object.assign(new Error('not supported'), { code: 'ENOTSUP' });
-    vi.spyOn(fs.promises, 'open').mockRejectedValueOnce(refusal);
-    await files.writeFile(file, Buffer.from('new'));
-  };
-  const full = { blocks: 9, bavail: 0, bsize: 4096 } as fs.StatsFs;
-  vi.spyOn(fs.promises, 'statfs').mockResolvedValueOnce(full);
-  await expect(write()).rejects.toThrow("Check that the disk isn't full");
-  expect(fs.readFileSync(file, 'utf8')).toBe('old and longer');
-  await write();
-  expect(fs.readFileSync(file, 'utf8')).toBe('new');
 });
 
 it('returns paths below the folders that the environment specifies', () => {

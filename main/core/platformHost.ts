@@ -1,12 +1,10 @@
 // What the services of the main process need from the desktop: files, dialogs, opening files and links, notices to the
 // user, small stored values and paths. The services never use the shell directly.
 import fs from 'node:fs/promises';
-import path from 'node:path';
 import type { Emit, MainEvent } from '@/bridge/events';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { PathTable } from '@/shared/constants/paths';
 import type { Dialogs, KeyValueStore, SystemOpener } from '@/shell/contract';
-import { hasSystemCode, notStored } from './errors';
 import { folderExists } from './responsiveFolder';
 import { readRegularFile, withRegularFile } from './openFile';
 import { openLink } from './openLink';
@@ -52,27 +50,8 @@ export class PlatformHost {
   readonly fs = {
     /** If `length` is given, reads at most that many bytes from the start. */
     readFile: (file: string, length?: number): Promise<Uint8Array> => readRegularFile(file, length),
-    /** First writes what is longer than the old content, so that a full disk leaves the file as it was. */
     writeFile: (file: string, bytes: Uint8Array): Promise<void> =>
-      withRegularFile(file, O_WRONLY | O_CREAT, async (handle) => {
-        const { size } = await handle.stat();
-        try {
-          for (let end = size; end < bytes.length;)
-            end += (await handle.write(bytes, end, undefined, end)).bytesWritten;
-        } catch (error) {
-          await handle.truncate(size);
-          throw error;
-        }
-        await handle.writeFile(bytes.subarray(0, size));
-        if (bytes.length < size) await handle.truncate(bytes.length);
-      }).catch(async (error: unknown) => {
-        // Many network folders can only replace a whole file, such as those that were opened in Linux's file manager.
-        if (!hasSystemCode(error, 'ENOTSUP', 'EPERM', 'ESPIPE')) throw error;
-        // A full disk would destroy the file. If `blocks` is 0, the folder doesn't report its free space.
-        const { blocks, bavail, bsize } = await fs.statfs(path.dirname(file));
-        if (blocks > 0 && bavail * bsize < bytes.length) throw notStored('The file', error);
-        await withRegularFile(file, O_WRONLY | O_CREAT | O_TRUNC, (handle) => handle.writeFile(bytes));
-      }),
+      withRegularFile(file, O_WRONLY | O_CREAT | O_TRUNC, (handle) => handle.writeFile(bytes)),
     stat: async (file: string): Promise<FileFacts> => {
       const stats = await fs.stat(file);
       return { type: stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'other', size: stats.size };

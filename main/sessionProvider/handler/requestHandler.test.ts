@@ -238,9 +238,11 @@ describe('files', () => {
     expect(readFileSync(path.join(cwd, 'start.bat'), 'latin1')).toBe(script('2g'));
   });
 
-  it('puts the old text back if a network folder reports a full disk at the end', async () => {
+  it('keeps the old text if the disk is full, even if the system reports that only after overwriting it', async () => {
     const file = path.join(cwd, 'notes');
     writeFileSync(file, 'old');
+    vi.spyOn(fs, 'statfs').mockResolvedValueOnce({ blocks: 9, bavail: 0, bsize: 4096 } as never);
+    await expect(handler.onWriteFile('acp-1', 'notes', 'new')).rejects.toThrow("Check that the disk isn't full");
     vi.spyOn(fs, 'writeFile').mockImplementationOnce(async () => {
       writeFileSync(file, 'new and long');
       throw new Error('EIO');

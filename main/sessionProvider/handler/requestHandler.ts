@@ -1,6 +1,8 @@
 // Answers the requests that the agent sends for a session during a turn: permissions, files and terminals.
+import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
+import { notStored } from '@/main/core/errors';
 import { requireResponsive, requireResponsiveFile } from '@/main/core/responsiveFolder';
 import { readLineRange } from '@/main/core/lineRange';
 import { createLogger } from '@/main/core/logging';
@@ -72,8 +74,13 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     async onWriteFile(sessionId, file, content) {
       const target = await resolvePath(sessionId, file, true);
       const old = await readRegularFile(target, MAX_ANSWER_BYTES).catch(() => Buffer.alloc(0));
-      await host.fs.writeFile(target, encodeText(content, old)).catch(async (error: unknown) => {
-        // Network folders may report a full disk only after the old text was overwritten, so put that back.
+      const bytes = encodeText(content, old);
+      // Don't empty the file if the disk is full: an old text that is large or belongs to a snapshot would be lost. If
+      // `blocks` is 0, the disk doesn't report its free space.
+      const disk = await fs.statfs(target).catch(() => null);
+      if (disk?.blocks && disk.bavail * disk.bsize < bytes.length) throw notStored('The file');
+      await host.fs.writeFile(target, bytes).catch(async (error: unknown) => {
+        // With a quota, the system reports a full disk only after the old text was overwritten, so put that back.
         if (old.length > 0 && old.length < MAX_ANSWER_BYTES) await host.fs.writeFile(target, old).catch(() => {});
         throw error;
       });
