@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { useTempDir } from '@/test/support/tempDir';
 import { atomicWriteFileSync, atomicWriteJson, removeBrokenWrites } from './atomicWrite';
 
@@ -19,6 +19,19 @@ it("keeps the file's permissions, and follows a link instead of replacing it", a
   expect(json(link)).toEqual([2]);
   expect(fs.statSync(file).mode & 0o777).toBe(0o600);
   expect(fs.readdirSync(dir()).sort()).toEqual(['config.json', 'link.json']);
+});
+
+it.each([
+  ['ext4', 0xef53, false],
+  ['XFS', 0x58465342, true],
+])('on %s, flushes a replaced file only if a power failure could empty it', async (_, type, flush) => {
+  const file = path.join(dir(), 'drafts.json');
+  fs.writeFileSync(file, '[]');
+  vi.spyOn(fs.promises, 'statfs').mockResolvedValueOnce({ type } as fs.StatsFs);
+  const write = vi.spyOn(fs.promises, 'writeFile');
+  await atomicWriteJson(file, ['typed']);
+  expect(write.mock.lastCall?.[2]).toMatchObject({ flush });
+  vi.restoreAllMocks();
 });
 
 it('leaves no files behind if the target cannot be replaced', async () => {

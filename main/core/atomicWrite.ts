@@ -7,6 +7,7 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
+import { needsFlush } from '@/shared/utils/fileSystems';
 import { PRIVATE_FILE_MODE } from './privateFiles';
 
 type FileContent = string | Uint8Array;
@@ -30,9 +31,10 @@ export async function atomicWriteFile(
   const temporary = target + suffix;
   try {
     // Flush a new file to disk before it gets its name. Otherwise, it could be empty after a power failure, when the
-    // data that it was created from may already be deleted. A replaced file doesn't need this: it then has either its
-    // old or its new content.
-    await fsp.writeFile(temporary, content, { mode: mode ?? PRIVATE_FILE_MODE, flush: mode === undefined });
+    // data that it was created from may already be deleted. A replaced file needs this only on some file systems.
+    const fileSystem = await fsp.statfs(path.dirname(target)).catch(() => undefined);
+    const flush = mode === undefined || needsFlush(fileSystem?.type);
+    await fsp.writeFile(temporary, content, { mode: mode ?? PRIVATE_FILE_MODE, flush });
     if (mode !== undefined) await fsp.chmod(temporary, mode);
     await fsp.rename(temporary, target);
   } catch (error) {
@@ -41,7 +43,10 @@ export async function atomicWriteFile(
   }
 }
 
-/** Like `atomicWriteFile`, but synchronous, for the few places where no other code may run during the write. */
+/**
+ * Like `atomicWriteFile`, but synchronous, for the few places where no other code may run during the write. It never
+ * flushes, because that could block the application for seconds.
+ */
 export function atomicWriteFileSync(file: string, content: FileContent, suffix = `.${process.pid}.tmp`): void {
   let target = file;
   let mode: number | undefined;

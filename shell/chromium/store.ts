@@ -1,7 +1,8 @@
 // Stores small values across restarts, in a JSON file.
 import { mkdirSync, readFileSync, renameSync } from 'node:fs';
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { rename, rm, statfs, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { needsFlush } from '@/shared/utils/fileSystems';
 import type { KeyValueStore } from '../contract';
 
 export class FileStore implements KeyValueStore {
@@ -44,7 +45,9 @@ export class FileStore implements KeyValueStore {
     const temporary = `${file}.tmp`;
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     try {
-      await writeFile(temporary, `${JSON.stringify(Object.fromEntries(this.load()), null, 2)}\n`, { mode: 0o600 });
+      const fileSystem = await statfs(dirname(file)).catch(() => undefined);
+      const text = `${JSON.stringify(Object.fromEntries(this.load()), null, 2)}\n`;
+      await writeFile(temporary, text, { mode: 0o600, flush: needsFlush(fileSystem?.type) });
       await rename(temporary, file);
     } catch (error) {
       await rm(temporary, { force: true });
