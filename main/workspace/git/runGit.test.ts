@@ -68,6 +68,15 @@ it.each([
   expect(await ended).toMatch(outcome);
 });
 
+it('reports no progress without a timeout, because git would end halfway if the application had exited', async () => {
+  vi.stubEnv('GIT_PROGRESS_DELAY', '0');
+  await git('commit', '--quiet', '--allow-empty', '--message=first');
+  write('a.txt', '');
+  await commit('second');
+  await git('reset', '--quiet', '--hard', 'HEAD~');
+  expect(await runGit(root(), ['merge', '--ff-only', 'ORIG_HEAD'])).toMatchObject({ exitCode: 0, stderr: '' });
+});
+
 it('fetches with a report on the progress, even for a single large file', async () => {
   await git('commit', '--quiet', '--allow-empty', '--message=first');
   const clone = path.join(dir(), 'clone');

@@ -80,6 +80,9 @@ export async function runGitForBytes(
         ...process.env,
         ...Object.fromEntries(UNSET_VARIABLES.map((name) => [name, undefined])),
         GIT_TERMINAL_PROMPT: '0',
+        // A command without a timeout outlives the application. Reporting its progress would then end it, because nobody
+        // reads its output any more.
+        ...(!timeoutMs && { GIT_PROGRESS_DELAY: '1000000' }),
         ...(isOffline && { GIT_ALLOW_PROTOCOL: 'none' }),
       },
       windowsHide: true,
