@@ -52,9 +52,12 @@ async function clearArchivedSessions(
   const { activeScope } = sessionManager;
   const wasOnScreen = archived.some(({ id }) => id === sessionManager.activeSessionIdForScope(activeScope));
 
-  const outcomes = await inBatches(BATCH_SIZE, archived, (session) =>
-    purgeAndDeleteSession(services, session, { deleteWorktree: deleteWorktreesById[session.id] ?? deleteWorktrees }),
-  );
+  const outcomes = await inBatches(BATCH_SIZE, archived, async (session) => {
+    const { id } = session;
+    // The user may have taken it out of the archive while the ones before it were deleted.
+    if (!sessionStore.findMetaSync(id)?.archived) return undefined;
+    return purgeAndDeleteSession(services, session, { deleteWorktree: deleteWorktreesById[id] ?? deleteWorktrees });
+  });
   const deletedCount = outcomes.filter(Boolean).length;
   try {
     const nextId = sessionManager.activeSessionIdForScope(activeScope) ?? sessionManager.tabsForScope(activeScope)[0];
@@ -63,7 +66,7 @@ async function clearArchivedSessions(
   } finally {
     emit({ type: 'sessionsChanged', projectId });
   }
-  if (deletedCount < archived.length) {
+  if (outcomes.includes(false)) {
     throw new Error(
       'Some archived sessions could not be deleted. Check that you have permission to delete their files, then try again.',
     );

@@ -78,6 +78,20 @@ describe('deleting', () => {
     expect(main.root.sessionManager.activeSessionIdForScope('code')).toBe(kept);
   });
 
+  it('keeps a session that the user takes out of the archive while others are deleted', async () => {
+    const ids: string[] = [];
+    for (let count = 0; count < 9; count++) ids.push(await projectSession(`Session ${count}`));
+    for (const id of ids) await main.ask('updateSession', 'parser', id, { archived: true });
+    const { sessionManager } = main.root;
+    const deleteTab = sessionManager.deleteSessionTab.bind(sessionManager);
+    vi.spyOn(sessionManager, 'deleteSessionTab').mockImplementationOnce(async (id) => {
+      await main.ask('updateSession', 'parser', ids[0]!, { archived: false });
+      return deleteTab(id);
+    });
+    expect(await main.ask('clearArchivedSessions', 'parser')).toEqual({ deletedCount: 8 });
+    expect(await main.ask('listSessions', 'parser')).toMatchObject([{ id: ids[0], archived: false }]);
+  });
+
   it('removes a session whose file is damaged', async () => {
     const id = await projectSession('Damaged');
     await fs.truncate(main.root.sessionStore.filePath(id), 700);
