@@ -207,6 +207,8 @@ async function requireFolder({ name, folderPath }: Project): Promise<void> {
   await requireResponsive(folderPath);
   await fs.access(folderPath).catch((cause: unknown) => {
     if (!isEnoent(cause)) return;
-    throw new Error(`The folder of “${name}” is missing: ${folderPath}. Restore it, then try again.`, { cause });
+    // The folder of a project can't be changed, and a new project with the same name would only open the existing one.
+    const advice = 'Restore it, then try again. If you have moved it, create a new project for it under another name.';
+    throw new Error(`The folder of “${name}” is missing: ${folderPath}. ${advice}`, { cause });
   });
 }
