@@ -52,7 +52,15 @@ it('reads models and modes from configuration options, including grouped ones', 
       currentValue: 'p/a',
       options: [{ group: 'g', name: 'G', options: [{ value: 'p/a', name: 'A', _meta: { vexel: { thinking } } }] }],
     },
-    { id: 'mode', type: 'select', currentValue: 'plan', options: [{ value: 'plan', name: 'Plan' }] },
+    {
+      id: 'mode',
+      type: 'select',
+      currentValue: 'plan',
+      options: [
+        { value: 'plan', name: 'Plan' },
+        { value: 'newer', name: 'Newer' },
+      ],
+    },
   ];
   expect(readModels(options)).toEqual([{ modelId: 'p/a', name: 'A', thinking }]);
   expect(readCurrentModel(options)).toBe('p/a');

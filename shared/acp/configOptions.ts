@@ -1,6 +1,7 @@
 // Reads a session's configuration options as the agent reports them: the model, the permission mode and the thinking
 // level. Unknown or malformed parts are ignored, because the list comes from outside the application.
 import type { ModelInfo, ModelThinking, PermissionModeInfo, ThinkingAvailability } from '@/shared/types/capabilities';
+import { isPermissionMode } from '@/shared/types/session';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { vendorMeta } from './capabilities';
 
@@ -61,13 +62,14 @@ export function readModels(options: readonly unknown[] | null | undefined): Mode
   });
 }
 
-/** The available permission modes, or undefined if the options contain no mode option. */
+/**
+ * The available permission modes, or undefined if the options contain no mode option. Leaves out those that a newer
+ * agent has added, because a session can't store them.
+ */
 export const readPermissionModes = (options: readonly unknown[] | null | undefined): PermissionModeInfo[] | undefined =>
-  readChoices(find(options, PERMISSION_MODE_OPTION_ID))?.map(({ value, name, description }) => ({
-    id: value,
-    name,
-    ...(description && { description }),
-  }));
+  readChoices(find(options, PERMISSION_MODE_OPTION_ID))
+    ?.filter(({ value }) => isPermissionMode(value))
+    .map(({ value, name, description }) => ({ id: value, name, ...(description && { description }) }));
 
 export const readCurrentModel = (options: readonly unknown[] | null | undefined) =>
   readCurrentValue(options, MODEL_OPTION_ID);

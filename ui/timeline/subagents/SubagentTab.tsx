@@ -58,7 +58,7 @@ function composerValues(options: SubagentChild['configOptions']): Omit<ReadOnlyC
     model: readCurrentModel(options) ?? undefined,
     models: readModels(options),
     permissionMode: isPermissionMode(mode) ? mode : undefined,
-    permissionModes: readPermissionModes(options)?.filter(({ id }) => isPermissionMode(id)),
+    permissionModes: readPermissionModes(options),
   };
 }
 
