@@ -96,7 +96,8 @@ function redactJsonlMessage(message: unknown): unknown {
   return mapRecord(message, (key, value) => {
     if (SAFE_JSONL_MESSAGE_KEYS.has(key)) return value;
     if (key === 'content' && Array.isArray(value)) return redactContentBlocks(value);
-    return redactStringsDeep(value, SAFE_JSONL_MESSAGE_KEYS);
+    // A tool's result may use the same keys for the user's data, such as the id of a customer.
+    return redactStringsDeep(value, key === 'details' ? NO_KEYS : SAFE_JSONL_MESSAGE_KEYS);
   });
 }
 

@@ -154,6 +154,11 @@ it.each<[string, unknown, unknown]>([
     },
   ],
   [
+    'tool result',
+    { type: 'message', message: { toolCallId: 'c', details: { customer: { id: 'x' } } } },
+    { type: 'message', message: { toolCallId: 'c', details: { customer: { id: X } } } },
+  ],
+  [
     'context assembly',
     {
       type: 'custom',
