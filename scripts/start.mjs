@@ -12,7 +12,7 @@ if (plan === 'application') {
   // The application uses this path to restart itself.
   process.argv[1] = fileURLToPath(program);
   // In the user's projects, the agent must not get the settings and programs that npm has chosen for this folder.
-  for (const name of Object.keys(process.env)) if (name.startsWith('npm_')) delete process.env[name];
+  for (const name of Object.keys(process.env)) if (/^npm_|^INIT_CWD$|^NODE$/.test(name)) delete process.env[name];
   process.env.PATH = (process.env.PATH ?? '').replace(/^.*?node-gyp-bin[:;]/, '');
   await import(program);
 } else if (plan === 'running') {
