@@ -2,4 +2,9 @@
 // worker. Vitest would apply that file's mocks to them, and not to the file itself.
 import { afterAll, vi } from 'vitest';
 
-afterAll(() => vi.dynamicImportSettled());
+afterAll(async () => {
+  await vi.dynamicImportSettled();
+  // Vitest then closes the window, which waits for the timers that are started meanwhile. A query that finishes in this
+  // moment would start one of five minutes.
+  vi.stubGlobal('setTimeout', () => 0);
+});
