@@ -79,17 +79,17 @@ describe('deleting', () => {
   });
 
   it('keeps a session that the user takes out of the archive while others are deleted', async () => {
-    const ids: string[] = [];
-    for (let count = 0; count < 9; count++) ids.push(await projectSession(`Session ${count}`));
-    for (const id of ids) await main.ask('updateSession', 'parser', id, { archived: true });
-    const { sessionManager } = main.root;
+    for (let count = 0; count < 9; count++)
+      await main.ask('updateSession', 'parser', await projectSession(`Session ${count}`), { archived: true });
+    const { sessionManager, sessionStore } = main.root;
+    const { id: last } = sessionStore.listProjectSessionMetas('parser').at(-1)!;
     const deleteTab = sessionManager.deleteSessionTab.bind(sessionManager);
     vi.spyOn(sessionManager, 'deleteSessionTab').mockImplementationOnce(async (id) => {
-      await main.ask('updateSession', 'parser', ids[0]!, { archived: false });
+      await main.ask('updateSession', 'parser', last, { archived: false });
       return deleteTab(id);
     });
     expect(await main.ask('clearArchivedSessions', 'parser')).toEqual({ deletedCount: 8 });
-    expect(await main.ask('listSessions', 'parser')).toMatchObject([{ id: ids[0], archived: false }]);
+    expect(await main.ask('listSessions', 'parser')).toMatchObject([{ id: last, archived: false }]);
   });
 
   it('removes a session whose file is damaged', async () => {
